@@ -1,0 +1,9 @@
+# The tests of one file stand beside it; tests/ holds the journeys that cross rooms.
+enable_testing()
+find_package(GTest REQUIRED)
+include(GoogleTest)
+
+file(GLOB_RECURSE tests CONFIGURE_DEPENDS src/*_test.cpp tests/*_test.cpp)
+add_executable(hub-tests ${tests})
+target_link_libraries(hub-tests PRIVATE hub GTest::gmock GTest::gtest_main)
+gtest_discover_tests(hub-tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)

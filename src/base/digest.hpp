@@ -1,0 +1,40 @@
+#pragma once
+// SHA-256 and Base64.
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace hub {
+
+using Digest = std::array<std::uint8_t, 32>;
+
+class Sha256 {
+ public:
+  Sha256();
+  ~Sha256();
+  Sha256(Sha256&&) noexcept;
+  Sha256& operator=(Sha256&&) noexcept;
+
+  void add(std::string_view bytes);
+  /// Ends the sum; the object can be used for another one afterwards.
+  Digest finish();
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+Digest sha256(std::string_view bytes);
+std::string lower_hex(const Digest& digest);
+std::string sha256_lower_hex(std::string_view bytes);
+
+/// Standard Base64 with padding.
+std::string encode_base64(std::string_view bytes);
+/// Nothing for white space, missing padding or bits that no encoder would write.
+std::optional<std::string> decode_base64(std::string_view text);
+
+}  // namespace hub

@@ -1,0 +1,25 @@
+#pragma once
+// Ed25519 with the strict rules: every value that a second key or a second signature could share is refused.
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "base/json.hpp"
+
+namespace hub {
+
+struct Ed25519PublicKey {
+  std::array<std::uint8_t, 32> bytes;
+};
+
+/// Nothing when the bytes name no point of the curve.
+std::optional<Ed25519PublicKey> parse_ed25519_public_key(std::span<const std::uint8_t, 32> bytes);
+
+/// Refuses keys and signatures of small order and every form but the canonical one.
+bool verify_ed25519_strict(const Ed25519PublicKey& key, std::string_view message,
+                           std::span<const std::uint8_t, 64> signature);
+
+}  // namespace hub

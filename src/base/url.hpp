@@ -1,0 +1,39 @@
+#pragma once
+// Web addresses, parsed by the library that then connects, so that no check can be fooled by a second reading. What a
+// browser would quietly repair is refused: control characters, blanks, backslashes, odd spellings of IP addresses.
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/result.hpp"
+
+namespace hub {
+
+struct Url {
+  std::string scheme;  // lower case
+  std::string user, password;
+  std::string host;  // lower case, international names as ASCII
+  std::uint16_t port = 0;
+  std::string path;
+  std::optional<std::string> query, fragment;  // an empty query is not an absent one
+
+  /// The whole address again, without a standard port.
+  std::string text() const;
+  /// https://host, with the port where it isn't the standard one.
+  std::string origin() const;
+  /// The same origin with another path and nothing behind it.
+  Url with_path(std::string_view other) const;
+};
+
+std::optional<Url> parse_url(std::string_view text);
+
+/// The addresses that the signed catalogue may name: the maker's hosts over HTTPS. The label opens the sentence for the
+/// staging site.
+Result<Url> parse_production_https_url(std::string_view text, std::string_view label);
+
+/// The site of an account. The label opens every refusal but the one for the staging site.
+Result<Url> parse_approved_account_origin(std::string_view text, std::string_view label);
+
+}  // namespace hub

@@ -1,0 +1,17 @@
+#pragma once
+// Hands a folder, a file or an address to the program that the user has for it, without a command shell and without
+// waiting for that program to end.
+
+#include "base/result.hpp"
+#include "base/text.hpp"
+
+namespace hub {
+
+/// Shows a folder in the file manager, or opens a file. "Unable to open folder: " stands before the cause.
+Result<void> open_in_explorer(const fs::path& path);
+
+enum class BrowserFailure { none_installed, refused, other };
+/// The failure tells which of three things went wrong in `system_code`, as a BrowserFailure.
+Result<void> open_url_in_browser(const std::string& url);
+
+}  // namespace hub

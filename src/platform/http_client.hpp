@@ -1,0 +1,70 @@
+#pragma once
+// One HTTPS request at a time, pulled by the thread that asks. Certificates are always checked against the system's own
+// bundle; no redirect is followed and no content decoded. Limits hold for connecting, for the answer's head and for
+// each read, never for a whole body: a slow download is not a failed one.
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.hpp"
+#include "base/url.hpp"
+
+namespace hub {
+
+struct HttpLimits {
+  std::chrono::milliseconds connect{15'000};
+  std::chrono::milliseconds head{60'000};          // from the request sent to the head received
+  std::chrono::milliseconds read{60'000};          // without a single byte
+  std::optional<std::chrono::milliseconds> whole;  // body included, where a rule asks for it
+};
+
+struct HttpHeader {
+  std::string name, value;
+};
+
+struct HttpRequest {
+  std::string_view method = "GET";
+  Url url;
+  std::vector<HttpHeader> headers;  // User-Agent is set already
+  std::string body;
+  HttpLimits limits;
+  std::stop_token cancelled;  // ends the call within a fifth of a second, wherever it is
+};
+
+/// What went wrong, in Failure::system_code.
+enum class HttpFailure { unreachable = 1, certificate, timed_out, cut_short, cancelled, other };
+HttpFailure http_failure(const Failure& failure);
+
+/// An answer whose head has arrived and whose body is read on demand.
+class HttpResponse {
+ public:
+  HttpResponse(HttpResponse&&) noexcept;
+  HttpResponse& operator=(HttpResponse&&) noexcept;
+  ~HttpResponse();
+
+  int status() const;
+  /// The last header of that name, letter case ignored.
+  std::optional<std::string_view> header(std::string_view name) const;
+  std::optional<std::uint64_t> content_length() const;
+
+  /// The next bytes, valid until the next call; empty at the end. A body shorter than its announced length fails.
+  Result<std::string_view> read();
+  /// The rest of the body; nothing when it is longer than `most`.
+  Result<std::optional<std::string>> read_all(std::size_t most);
+
+ private:
+  friend Result<HttpResponse> send_request(HttpRequest);
+  struct State;
+  explicit HttpResponse(std::unique_ptr<State> state);
+  std::unique_ptr<State> state_;
+};
+
+Result<HttpResponse> send_request(HttpRequest request);
+
+}  // namespace hub
