@@ -1,0 +1,50 @@
+import { resolveLanguage, resolveLocale } from './language'
+
+const number = (value: number, maximumFractionDigits: number, useGrouping = true): string =>
+  new Intl.NumberFormat(resolveLocale(), { maximumFractionDigits, useGrouping }).format(value)
+
+const byLanguage = <Value>(french: Value, english: Value): Value => (resolveLanguage() === 'en' ? english : french)
+const units = () => byLanguage(['o', 'Ko', 'Mo', 'Go'], ['B', 'kB', 'MB', 'GB'])
+
+// Divided step by step: a logarithm would put 1000³ one unit too low.
+const formatBytes = (bytes: number, base: number): string => {
+  let value = bytes
+  let exponent = 0
+  while (value >= base && exponent < 3) {
+    value /= base
+    exponent++
+  }
+  return `${number(value, exponent === 0 ? 0 : 1)} ${units()[exponent]}`
+}
+
+export const formatShortDate = (time: string | number | Date): string => {
+  const date = new Date(time)
+  if (Number.isNaN(date.getTime())) return ''
+  return new Intl.DateTimeFormat(resolveLocale(), { day: '2-digit', month: 'short', year: 'numeric' }).format(date)
+}
+
+/** Sizes of files and folders, in steps of 1024. */
+export const formatFileSize = (bytes: number | null | undefined): string => formatBytes(bytes || 0, 1024)
+
+/** Running transfers, in steps of 1000. */
+export const formatTransferBytes = (bytes: unknown): string =>
+  formatBytes(typeof bytes === 'number' && Number.isFinite(bytes) && bytes >= 0 ? bytes : 0, 1000)
+
+export const formatTransferRate = (bytesPerSecond: number): string => {
+  const mega = bytesPerSecond >= 1_000_000
+  const unit = mega ? byLanguage('Mo', 'MB') : byLanguage('ko', 'kB')
+  return `${number(bytesPerSecond / (mega ? 1_000_000 : 1000), 3, false)} ${unit}/s`
+}
+
+export const formatDownloadSize = (addon: { size: string; package: { downloadSizeMb?: number } }): string => {
+  const size = addon.package.downloadSizeMb
+  if (size === undefined || !Number.isFinite(size) || size <= 0) return addon.size
+  return size >= 1024 ? `${number(size / 1024, 1)} ${units()[3]}` : `${number(size, 1)} ${units()[2]}`
+}
+
+export const formatDuration = (seconds: number): string => {
+  const whole = Math.max(0, Math.trunc(seconds))
+  if (whole < 60) return `${whole} s`
+  if (whole < 3600) return `${Math.trunc(whole / 60)} min ${whole % 60} s`
+  return `${Math.trunc(whole / 3600)} h ${Math.trunc((whole % 3600) / 60)} min`
+}

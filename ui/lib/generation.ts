@@ -1,0 +1,12 @@
+/** Drops late answers: take `next()` before a call, and use its answer only while `isCurrent` says so. */
+export class Generation {
+  #current = 0
+
+  next(): number {
+    return ++this.#current
+  }
+
+  isCurrent(generation: number): boolean {
+    return generation === this.#current
+  }
+}

@@ -1,0 +1,13 @@
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vitest/config'
+
+export default defineConfig({
+  plugins: [react()],
+  build: {
+    assetsInlineLimit: 0, // the page's policy refuses data: scripts and sheets
+    modulePreload: false,
+    target: 'safari18',
+  },
+  server: { fs: { allow: ['..'] } },
+  test: { restoreMocks: true, unstubGlobals: true },
+})
