@@ -1,0 +1,69 @@
+// Answers as values, and how they travel: { status, headers, body }.
+// A body is anything with `length` and `subarray`: bytes, or a filler of any size that takes no memory.
+
+import { once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+export const json = (value, status = 200, headers = {}) =>
+  ({ status, headers: { 'Content-Type': 'application/json', ...headers }, body: Buffer.from(JSON.stringify(value)) })
+
+export const html = (text, status = 200) =>
+  ({ status, headers: { 'Content-Type': 'text/html; charset=utf-8' }, body: Buffer.from(text) })
+
+const pattern = Buffer.alloc(1 << 20, 'Talvena Hub filler.\n')
+export const filler = length => ({ length, subarray: (from, to) => pattern.subarray(0, to - from) })
+
+// The whole document, the part that a Range header asks for, or 304 when the client has it already.
+export function document(request, body, { type = 'application/json', tag } = {}) {
+  const headers = { 'Content-Type': type, 'Accept-Ranges': 'bytes', ...(tag && { ETag: `"${tag}"`, 'Cache-Control': 'no-cache' }) }
+  if (tag && request.headers['if-none-match'] === `"${tag}"`) return { status: 304, headers }
+  const range = /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '')
+  if (!range) return { status: 200, headers, body }
+  const from = Number(range[1]), to = Math.min(range[2] ? Number(range[2]) + 1 : body.length, body.length)
+  if (from >= to) return { status: 416, headers: { 'Content-Range': `bytes */${body.length}` } }
+  return { status: 206, headers: { ...headers, 'Content-Range': `bytes ${from}-${to - 1}/${body.length}` }, body: part(body, from, to) }
+}
+
+const part = (body, start, end) => ({ length: end - start, subarray: (from, to) => body.subarray(start + from, start + to) })
+
+// Headers without which the Hub's page, whose origin is not the maker's, may not read an answer.
+function sharing(request) {
+  const { origin } = request.headers
+  if (!origin || origin === 'null') return {}
+  return {
+    'Access-Control-Allow-Origin': origin,
+    'Access-Control-Allow-Credentials': 'true',
+    'Access-Control-Allow-Headers': request.headers['access-control-request-headers'] ?? '*',
+    'Access-Control-Allow-Methods': 'GET, POST, PUT, DELETE',
+    'Access-Control-Expose-Headers': 'etag, retry-after, content-range, date',
+    Vary: 'Origin',
+  }
+}
+
+// delivery: { contentLength (a number that may lie, or null for none), headDelay, chunkSize, chunkDelay, cutAfter }
+// Answers the number of body bytes sent.
+export async function deliver(request, response, { status, headers = {}, body = Buffer.alloc(0) }, date, delivery = {}) {
+  const { contentLength = body.length, headDelay = 0, chunkSize = 1 << 18, chunkDelay = 0, cutAfter = Infinity } = delivery
+  const gone = new AbortController()
+  response.on('close', () => gone.abort())
+  const pause = time => sleep(time, undefined, { signal: gone.signal }).catch(() => {})
+
+  if (headDelay) await pause(headDelay)
+  const bodyless = request.method === 'HEAD' || status === 204 || status === 304
+  const honest = (contentLength === null || contentLength === body.length) && cutAfter >= body.length
+  const length = bodyless || contentLength === null ? {} : { 'Content-Length': contentLength }
+  response.writeHead(status, { Date: date, ...sharing(request), ...headers, ...length, ...(!honest && { Connection: 'close' }) })
+  response.flushHeaders()
+
+  const end = bodyless ? 0 : Math.min(body.length, cutAfter)
+  let at = 0
+  while (at < end && !gone.signal.aborted) {
+    if (at && chunkDelay) await pause(chunkDelay)
+    const next = Math.min(at + chunkSize, end)
+    if (!response.write(body.subarray(at, next))) await once(response, 'drain', { signal: gone.signal }).catch(() => {})
+    at = next
+  }
+  if (honest || bodyless) response.end()
+  else response.socket?.end()                                   // whoever waits for more learns that nothing follows
+  return at
+}

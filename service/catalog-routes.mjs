@@ -1,0 +1,49 @@
+// The catalogue as the Hub and its page fetch it: indexes, publications, presentations, pictures and public packages.
+
+import { document, json } from './answers.mjs'
+import { route } from './routes.mjs'
+import { sha256 } from './signing.mjs'
+
+const account = '/api/index.php/v1/talvena-hub'
+const unknown = json({ error: 'not_found' }, 404)
+
+const paragraphs = texts => texts.map(text => `<p>${text}</p>`).join('')
+
+export function catalogRoutes(catalog) {
+  const documentOf = bytes => request => document(request, bytes(), { tag: sha256(bytes()) })
+  const drawn = draw => async request => {
+    const bytes = await draw(request.digest)
+    return bytes ? document(request, bytes, { type: 'image/png', tag: request.digest }) : unknown
+  }
+
+  function publication(request) {
+    const entry = catalog.entries.get(request.publicationId)
+    return entry ? document(request, entry.bytes, { tag: entry.descriptor.envelopeSha256 }) : unknown
+  }
+
+  function presentation({ addonId, query }) {
+    const { release } = catalog.entries.get(query.get('publicationId')) ?? {}
+    const language = query.get('language'), texts = release?.description[language?.slice(0, 2)]
+    if (!texts || release.addonId !== addonId || release.addonVersionId !== query.get('addonVersionId')) return unknown
+    return json({
+      schemaVersion: 'talvena-addon-presentation-1', addonId, addonVersionId: release.addonVersionId, publicationId: release.publicationId,
+      language, description: texts.join('\n\n'), descriptionHtml: paragraphs(texts),
+    })
+  }
+
+  function publicPackage(request) {
+    const entry = catalog.entries.get(request.publicationId)
+    if (entry?.release.addonId !== request.addonId || entry.payload.packageSha256 !== request.digest) return unknown
+    return document(request, catalog.archive(request.publicationId), { type: 'application/octet-stream' })
+  }
+
+  return [
+    route('GET', ['web', 'bare'], '/api/catalog-index.json', documentOf(catalog.display)),
+    route('GET', ['api', 'web', 'bare'], '/api/v2/creator/catalog-index.json', documentOf(catalog.index)),
+    route('GET', ['api', 'web', 'bare'], '/api/v2/creator/publications/:publicationId.json', publication),
+    route('GET', ['api', 'web', 'bare'], `${account}/public-addons/:addonId/presentation`, presentation),
+    route('GET', ['api'], '/api/v2/creator/objects/packages/:addonId/:publicationId/:digest.tvpkg', publicPackage),
+    route('GET', ['web'], '/images/:digest.png', drawn(catalog.picture)),
+    route('GET', ['web'], '/images/thumbnails/:digest.png', drawn(catalog.thumbnail)),
+  ]
+}

@@ -1,0 +1,9 @@
+import { startService } from './service.mjs'
+
+const service = await startService()
+console.log(JSON.stringify({ proxy: service.proxy, caFile: service.caFile, control: service.control }))
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+  process.on(signal, () => {
+    service.close()
+    process.exit(0)
+  })

@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict'
+import { execFile } from 'node:child_process'
+import { after, before, beforeEach, test } from 'node:test'
+import { promisify } from 'node:util'
+import { startService } from './service.mjs'
+import { hosts, origin } from './settings.mjs'
+
+let service
+before(async () => { service = await startService() })
+after(() => service.close())
+beforeEach(() => control('DELETE', '/switches'))
+
+async function control(method, path, value) {
+  const answer = await fetch(service.control + path, { method, body: value && JSON.stringify(value) })
+  const result = await answer.json()
+  if (!answer.ok) throw new Error(result.error)
+  return result
+}
+
+// What the curl command sees: its exit status, the answer's status, headers and body.
+async function curl(url, ...options) {
+  const run = promisify(execFile)('curl', ['-sSi', '--suppress-connect-headers', '--proxy', service.proxy, '--cacert', service.caFile, ...options, url],
+    { encoding: 'latin1', maxBuffer: 1 << 28 })
+  const { code = 0, stdout } = await run.catch(error => error)
+  const end = stdout.indexOf('\r\n\r\n'), [first, ...lines] = stdout.slice(0, end).split('\r\n')
+  const headers = Object.fromEntries(lines.map(line => [line.slice(0, line.indexOf(':')).toLowerCase(), line.slice(line.indexOf(':') + 2)]))
+  return { exit: code, status: Number(first.split(' ')[1]), headers, body: stdout.slice(end + 4) }
+}
+
+const index = `${origin.api}/api/v2/creator/catalog-index.json`
+const path = new URL(index).pathname
+
+test('switches change an answer as they say', async t => {
+  const whole = (await curl(index)).body.length
+  const cases = [
+    ['status', { status: 503, body: { error: 'down' } }, { exit: 0, status: 503, body: '{"error":"down"}' }],
+    ['redirect', { redirect: 'https://example.org/' }, { exit: 0, status: 302 }],
+    ['wait', { status: 429, headers: { 'Retry-After': '7' } }, { exit: 0, status: 429, 'retry-after': '7' }],
+    ['length too great', { contentLength: whole + 10 }, { exit: 18, received: whole }],
+    ['length too small', { contentLength: 100 }, { exit: 0, received: 100 }],
+    ['no length', { contentLength: null }, { exit: 0, received: whole, 'content-length': undefined }],
+    ['cut', { cutAfter: 500 }, { exit: 18, received: 500 }],
+    ['cut without length', { cutAfter: 500, contentLength: null }, { exit: 18, received: 500 }],
+    ['filler', { bytes: 5_000_000 }, { exit: 0, received: 5_000_000 }],
+    ['silent head', { headDelay: 60_000 }, { exit: 28 }],
+    ['silent body', { chunkSize: 300, chunkDelay: 60_000 }, { exit: 28, received: 300 }],
+    ['other path', { path: '/elsewhere*', status: 500 }, { exit: 0, status: 200 }],
+  ]
+  for (const [name, rule, expected] of cases) await t.test(name, async () => {
+    await control('POST', '/switches', { path, ...rule })
+    const { exit, status, headers, body } = await curl(index, '--max-time', '1')
+    const seen = { exit, status, body, received: body.length, ...headers }
+    assert.deepEqual(Object.fromEntries(Object.keys(expected).map(key => [key, seen[key]])), expected)
+    await control('DELETE', '/switches')
+  })
+})
+
+test('a switch serves as often as it says, then rests', async () => {
+  await control('POST', '/switches', { path, status: 503, skip: 1, times: 1 })
+  const statuses = []
+  for (let i = 0; i < 3; i++) statuses.push((await curl(index)).status)
+  assert.deepEqual(statuses, [200, 503, 200])
+})
+
+test('hosts can show wrong certificates or be away', async () => {
+  const exitWith = async state => {
+    await control('PUT', `/hosts/${hosts.api}`, state)
+    return (await curl(index, '--max-time', '1')).exit
+  }
+  assert.equal(await exitWith({ certificate: 'other-host' }), 60)
+  assert.equal(await exitWith({ certificate: 'unknown-authority' }), 60)
+  assert.equal(await exitWith({ certificate: 'valid', connect: 'refused' }), 56)
+  assert.equal(await exitWith({ connect: 'silent' }), 28)
+  assert.equal(await exitWith({ connect: 'open' }), 0)
+  assert.equal((await curl('https://example.org/')).exit, 56)
+})
+
+test('the clock can run ahead and the log tells what came in', async () => {
+  await control('PUT', '/clock', { offsetSeconds: 400 })
+  await control('DELETE', '/log')
+  const { headers } = await curl(`${index}?x=1`, '-X', 'POST', '-d', 'hello')
+  await control('PUT', '/clock', { offsetSeconds: 0 })
+  assert.ok(Math.abs(Date.parse(headers.date) - Date.now() - 400_000) < 5000)
+  const [entry] = await control('GET', '/log')
+  assert.deepEqual([entry.method, entry.host, entry.path, entry.query, entry.body, entry.status], ['POST', hosts.api, path, '?x=1', 'hello', 404])
+})

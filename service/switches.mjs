@@ -1,0 +1,59 @@
+// Switches that change how the service answers chosen requests, so that tests can see the Hub cope.
+// README.md lists their members.
+
+import { filler, json } from './answers.mjs'
+
+const members = ['method', 'host', 'path', 'skip', 'times', 'status', 'headers', 'body', 'text', 'base64', 'bytes', 'redirect',
+  'ignoreRange', 'contentLength', 'headDelay', 'chunkSize', 'chunkDelay', 'cutAfter']
+
+const matches = (pattern, text) => pattern === undefined || (pattern.endsWith('*') ? text.startsWith(pattern.slice(0, -1)) : text === pattern)
+
+export function createSwitches() {
+  const active = new Map()
+  let lastId = 0
+
+  return {
+    list: () => [...active.values()],
+    remove: id => active.delete(id),
+    clear: () => active.clear(),
+
+    add(rule) {
+      const unknown = Object.keys(rule).filter(member => !members.includes(member))
+      if (unknown.length) throw new Error(`A switch has no member ${unknown.join(', ')}.`)
+      const id = String(++lastId)
+      active.set(id, { id, used: 0, ...rule })
+      return active.get(id)
+    },
+
+    // The newest switch that fits the request, counted as used.
+    take({ method, host, path }) {
+      for (const rule of [...active.values()].reverse()) {
+        if (!matches(rule.method, method) || !matches(rule.host, host) || !matches(rule.path, path)) continue
+        rule.used++
+        const turn = rule.used - (rule.skip ?? 0)
+        if (turn >= 1 && turn <= (rule.times ?? Infinity)) return rule
+      }
+    },
+  }
+}
+
+const replacedBody = ({ body, text, base64, bytes }) =>
+  body !== undefined ? json(body).body
+  : text !== undefined ? Buffer.from(text)
+  : base64 !== undefined ? Buffer.from(base64, 'base64')
+  : bytes !== undefined ? filler(bytes)
+  : undefined
+
+// The answer that a switch makes of the service's own one; a null header is left out.
+export async function switchedAnswer(rule, request, ownAnswer) {
+  if (rule.ignoreRange) delete request.headers.range
+  const body = replacedBody(rule)
+  const status = rule.status ?? (rule.redirect ? 302 : undefined)
+  const own = body === undefined && (status === undefined || status < 300) ? await ownAnswer() : { status: 200, headers: {} }
+  const headers = { ...own.headers, ...(rule.body !== undefined && json(null).headers), ...(rule.redirect && { Location: rule.redirect }), ...rule.headers }
+  return {
+    status: status ?? own.status,
+    headers: Object.fromEntries(Object.entries(headers).filter(([, value]) => value !== null)),
+    body: body ?? own.body,
+  }
+}

@@ -1,0 +1,39 @@
+import { spawn } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { constants } from 'node:os'
+import { dirname, join } from 'node:path'
+import { startService } from './service.mjs'
+
+const command = process.argv.slice(2)
+if (!command.length) {
+  console.error('Usage: service/with COMMAND...')
+  process.exit(2)
+}
+
+// Native programs and web views read their authorities from this one file, so the command sees another one in its place.
+const systemBundle = '/etc/ssl/certs/ca-certificates.crt'
+
+const service = await startService()
+const bundle = join(dirname(service.caFile), 'bundle.pem')
+writeFileSync(bundle, readFileSync(systemBundle, 'utf8') + readFileSync(service.caFile, 'utf8'))
+
+const environment = {
+  ...process.env,
+  https_proxy: service.proxy,
+  GIO_USE_PROXY_RESOLVER: 'libproxy', PX_MODULE_PATH: '/nonexistent',       // else a GNOME desktop's own proxy settings win
+  TALVENA_SERVICE_PROXY: service.proxy, TALVENA_SERVICE_CA: service.caFile, TALVENA_SERVICE_CONTROL: service.control,
+}
+for (const name of ['HTTPS_PROXY', 'http_proxy', 'all_proxy', 'ALL_PROXY', 'no_proxy', 'NO_PROXY']) delete environment[name]
+
+const child = spawn('bwrap', ['--die-with-parent', '--dev-bind', '/', '/', '--ro-bind', bundle, systemBundle, ...command], { stdio: 'inherit', env: environment })
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
+
+function finish(status) {
+  service.close()
+  process.exit(status)
+}
+child.on('error', error => {
+  console.error(`Unable to start bwrap (Debian package bubblewrap): ${error.message}`)
+  finish(127)
+})
+child.on('exit', (status, signal) => finish(signal ? 128 + constants.signals[signal] : status))

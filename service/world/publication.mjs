@@ -1,0 +1,76 @@
+// The signed publication of one add-on version, its line in the compact index and its card in the display index.
+
+import { origin, settings } from '../settings.mjs'
+import { sha256, signature } from '../signing.mjs'
+import { uuid } from './identity.mjs'
+import { simulatorOf } from './package.mjs'
+
+const simulator = target => ({
+  family: 'microsoft-flight-simulator',
+  release: simulatorOf(target).slice(-4),
+  installationRoot: target.endsWith('community2024') ? 'community2024' : 'community',
+})
+
+export const packagePath = ({ addonId, publicationId }, digest) =>
+  `/api/v2/creator/objects/packages/${addonId}/${publicationId}/${digest}.tvpkg`
+
+// facts: { packageSha256, packageByteSize, canonicalManifestSha256, installation }; pictures: { sha256, byteSize, width, height, altText }.
+export function publicationPayload(release, facts, pictures) {
+  const part = (...names) => uuid(release.publicationId, ...names)
+  return {
+    issuer: 'talvena',
+    publicationId: release.publicationId,
+    packageIdentity: { addonId: release.addonId, addonVersionId: release.addonVersionId, version: release.version },
+    packageProfile: release.profile,
+    minimumHubVersion: release.minimumHubVersion ?? settings.version,
+    ...facts,
+    publishedArtifact: { publicUrl: origin.api + packagePath(release, facts.packageSha256) },
+    compatibility: { schemaVersion: 'compatibility-1', simulators: release.targets.map(simulator) },
+    sourceCandidate: { candidateRunId: part('run'), artifactId: part('package'), manifestArtifactId: part('manifest') },
+    verification: {
+      verificationRunId: part('verification'), artifactId: part('report'), sha256: sha256(part('report')), hubTestRunId: part('test'),
+    },
+    screenshots: pictures.map(({ altText, ...picture }, i) => ({
+      screenshotId: part('screenshot', i), position: i + 1, primary: i === 0, altText, ...picture, mimeType: 'image/png',
+      publishedArtifact: { artifactId: part('picture', i), artifactClass: 'screenshot-public', publicUrl: `${origin.web}/images/${picture.sha256}.png` },
+    })),
+  }
+}
+
+export const envelope = (payload, signed = signature(payload)) => ({
+  schemaVersion: `publication-envelope-${payload.packageProfile.at(-1)}`,
+  publicationId: payload.publicationId, signedPayload: payload, signature: signed,
+})
+
+export const descriptor = (payload, bytes) => ({
+  publicationId: payload.publicationId,
+  addonId: payload.packageIdentity.addonId,
+  addonVersionId: payload.packageIdentity.addonVersionId,
+  version: payload.packageIdentity.version,
+  envelopeSha256: sha256(bytes),
+  envelopeByteSize: bytes.length,
+  packageProfile: payload.packageProfile,
+  minimumHubVersion: payload.minimumHubVersion,
+  compatibility: payload.compatibility,
+})
+
+export const card = (release, payload, packageNames) => ({
+  id: release.addonId,
+  creatorPublicationId: release.publicationId,
+  creatorAddonVersionId: release.addonVersionId,
+  slug: release.slug,
+  name: release.name,
+  author: release.author,
+  version: release.version,
+  updatedAt: release.updatedAt,
+  summary: release.summary,
+  region: release.region,
+  type: release.type,
+  compatibility: [...new Set(release.targets.map(simulatorOf))],
+  tags: release.tags,
+  downloadSizeBytes: payload.packageByteSize,
+  packageNames,
+  thumbnail: {
+    url: `${origin.web}/images/thumbnails/${payload.screenshots[0].sha256}.png`, altText: payload.screenshots[0].altText, width: 480, height: 270,
+  },
+})
