@@ -432,9 +432,9 @@ export default {
   'Erreurs': 'Errors',
   'Effacer les activités terminées': 'Clear finished activity',
   'Efface les activités terminées, annulées ou en erreur. Les opérations en cours sont conservées.':
-    'Clears completed, cancelled and failed activity. Operations in progress are kept.',
+    'Clears activity that is complete, cancelled or ended with errors. Operations in progress are kept.',
   'Aucune opération en cours.': 'No operation in progress.',
-  'Aucune opération en erreur.': 'No failed operation.',
+  'Aucune opération en erreur.': 'No operation with errors.',
   'Aucune opération terminée pour le moment.': 'No completed operation yet.',
   'Voir toute l’activité': 'View all activity',
   'Les téléchargements, installations et mises à jour de cette session apparaîtront ici.':
