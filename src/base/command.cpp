@@ -1,0 +1,52 @@
+#include "base/command.hpp"
+
+#include <algorithm>
+
+namespace hub {
+namespace {
+
+struct Clue {
+  std::string_view words, code;
+};
+
+// The first that stands anywhere in the message decides.
+constexpr Clue clues[]{
+    {"cancel", "operation_cancelled"},
+    {"signature", "trust_refused"},
+    {"catalog trust", "trust_refused"},
+    {"verified catalog", "trust_refused"},
+    {"origin", "origin_refused"},
+    {"https", "origin_refused"},
+    {"download url", "origin_refused"},
+    {"canonical manifest", "canonical_manifest_invalid"},
+    {"release candidate manifest", "canonical_manifest_invalid"},
+    {"manifest.json", "simulator_manifest_invalid"},
+    {"layout.json", "simulator_manifest_invalid"},
+    {"checksum", "integrity_mismatch"},
+    {"sha-256", "integrity_mismatch"},
+    {"space", "insufficient_disk_space"},
+    {"disk", "insufficient_disk_space"},
+    {"dependency", "dependency_blocked"},
+    {"conflict", "conflict_blocked"},
+    {"lock", "operation_locked"},
+    {"another operation", "operation_locked"},
+    {"zip", "archive_rejected"},
+    {"archive", "archive_rejected"},
+    {"rollback", "rollback_failed"},
+    {"restore", "rollback_failed"},
+};
+
+}  // namespace
+
+NativeCommandError classify_operation_error(std::string message) {
+  if (message == "creator_catalog_not_committed")
+    return {message,
+            "Aucun catalogue n’est disponible pour le moment. Les nouvelles installations sont indisponibles."};
+  auto lowered = message;
+  for (char& c : lowered)
+    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  const auto clue = std::ranges::find_if(clues, [&](const Clue& each) { return lowered.contains(each.words); });
+  return {std::string(clue == std::end(clues) ? "native_operation_failed" : clue->code), std::move(message)};
+}
+
+}  // namespace hub

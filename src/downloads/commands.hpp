@@ -1,0 +1,9 @@
+#pragma once
+
+#include "base/command.hpp"
+
+namespace hub {
+
+std::vector<Command> download_commands();
+
+}  // namespace hub

@@ -1,0 +1,14 @@
+#pragma once
+// What the page sends to update the Hub itself.
+
+#include "base/command.hpp"
+
+namespace hub {
+
+struct PrepareRequest {
+  std::string operation_id;
+  static constexpr RecordRules rules = closed_request_rules;
+};
+BOOST_DESCRIBE_STRUCT(PrepareRequest, (), (operation_id))
+
+}  // namespace hub

@@ -1,0 +1,39 @@
+#include "install/commands.hpp"
+
+#include "install/requests.hpp"
+
+namespace hub {
+
+std::vector<Command> install_commands() {
+  return {
+      {.name = "install_addon_package",
+       .holds_off_update = true,
+       .coded_errors = true,
+       .read = reads(not_built_yet, request_as<InstallAddonRequest>)},
+      {.name = "install_addon_bundle",
+       .holds_off_update = true,
+       .coded_errors = true,
+       .read = reads(not_built_yet, request_as<InstallAddonRequest>)},
+      {.name = "cancel_install_operation",
+       .in_order = true,
+       .read = reads(not_built_yet, request_as<CancelInstallRequest>)},
+      {.name = "set_download_paused",
+       .in_order = true,
+       .read = reads(not_built_yet, request_as<SetDownloadPausedRequest>)},
+      {.name = "adopt_existing_addon",
+       .holds_off_update = true,
+       .read = reads(not_built_yet, request_as<AdoptAddonRequest>)},
+      {.name = "uninstall_addon_package",
+       .holds_off_update = true,
+       .read = reads(not_built_yet, request_as<UninstallAddonRequest>)},
+      {.name = "uninstall_addon_bundle",
+       .holds_off_update = true,
+       .read = reads(not_built_yet, request_as<UninstallAddonRequest>)},
+      {.name = "inspect_install_prerequisites",
+       .holds_off_update = true,
+       .coded_errors = true,
+       .read = reads(not_built_yet, request_as<InspectInstallPrerequisitesRequest>)},
+  };
+}
+
+}  // namespace hub

@@ -1,0 +1,21 @@
+#pragma once
+// What the page sends to reach the documentation of an installed add-on.
+
+#include "base/command.hpp"
+
+namespace hub {
+
+struct DocumentationInstallationRequest {
+  std::string installation_id;
+  static constexpr RecordRules rules = closed_request_rules;
+};
+BOOST_DESCRIBE_STRUCT(DocumentationInstallationRequest, (), (installation_id))
+
+struct DocumentationFileRequest {
+  std::string installation_id;
+  std::string document_id;
+  static constexpr RecordRules rules = closed_request_rules;
+};
+BOOST_DESCRIBE_STRUCT(DocumentationFileRequest, (), (installation_id, document_id))
+
+}  // namespace hub

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "base/command.hpp"
+
+namespace hub {
+
+std::vector<Command> report_commands();
+
+}  // namespace hub

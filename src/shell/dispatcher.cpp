@@ -1,0 +1,141 @@
+#include "shell/dispatcher.hpp"
+
+#include <cstdio>
+#include <memory>
+#include <optional>
+#include <system_error>
+
+#include "operations/activity_gate.hpp"
+
+namespace hub {
+namespace {
+
+std::string success(std::string_view value) { return fmt::format("{{\"ok\":{}}}", value); }
+
+std::string plain_error(const std::string& message) { return fmt::format("{{\"error\":{}}}", write_record(message)); }
+
+std::string coded_error(const NativeCommandError& error) {
+  return fmt::format("{{\"error\":{}}}", write_record(error));
+}
+
+std::string error_of(const Command& command, std::string message) {
+  return command.coded_errors ? coded_error(classify_operation_error(std::move(message))) : plain_error(message);
+}
+
+std::string breakdown_of(const Command& command, std::string_view cause) {
+  std::string message(command.breakdown);
+  if (message.ends_with(": ")) message += cause;
+  if (!command.breakdown_code.empty()) return coded_error({std::string(command.breakdown_code), message});
+  return error_of(command, std::move(message));
+}
+
+std::string run_work(const Command& command, Work work, const Application& application) {
+  try {
+    const auto answer = work.run(application);
+    return answer ? success(*answer) : error_of(command, answer.error().message);
+  } catch (const std::exception& breakdown) {
+    return breakdown_of(command, breakdown.what());
+  } catch (...) {
+    return breakdown_of(command, "unknown exception");
+  }
+}
+
+Result<void> run_start_up(const std::function<Result<void>()>& start_up) {
+  try {
+    return start_up ? start_up() : Result<void>();
+  } catch (const std::exception& breakdown) {
+    return fail("{}", breakdown.what());
+  }
+}
+
+std::map<std::string_view, Command> by_name(std::vector<Command> commands) {
+  std::map<std::string_view, Command> rows;
+  for (auto& command : commands) rows.emplace(command.name, std::move(command));
+  return rows;
+}
+
+}  // namespace
+
+Dispatcher::Dispatcher(std::vector<Command> commands, Application application, std::function<Result<void>()> start_up)
+    : commands_(by_name(std::move(commands))),
+      application_(std::move(application)),
+      thread_([this, start_up = std::move(start_up)] { run(start_up); }) {}
+
+Dispatcher::~Dispatcher() {
+  {
+    const std::lock_guard lock(mutex_);
+    ending_ = true;
+    changed_.notify_all();
+  }
+  thread_.join();
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return jobs_ == 0; });
+}
+
+void Dispatcher::call(std::string command, Json arguments, Respond respond) {
+  const std::lock_guard lock(mutex_);
+  calls_.push_back({std::move(command), std::move(arguments), std::move(respond)});
+  changed_.notify_all();
+}
+
+void Dispatcher::run(const std::function<Result<void>()>& start_up) {
+  if (const auto started = run_start_up(start_up); !started) {
+    fmt::print(stderr, "{}\n", started.error().message);
+    return application_.exit(1);
+  }
+  std::unique_lock lock(mutex_);
+  while (true) {
+    changed_.wait(lock, [this] { return ending_ || !calls_.empty(); });
+    if (calls_.empty()) return;
+    auto call = std::move(calls_.front());
+    calls_.pop_front();
+    lock.unlock();
+    accept(std::move(call));
+    lock.lock();
+  }
+}
+
+void Dispatcher::accept(Call call) {
+  const auto found = commands_.find(call.command);
+  if (found == commands_.end()) return call.respond(plain_error(fmt::format("Command {} not found", call.command)));
+  const auto& command = found->second;
+  auto work = command.read(command.name, sorted_by_key(std::move(call.arguments)));
+  if (!work) return call.respond(plain_error(work.error().message));
+  if (command.in_order) return call.respond(run_work(command, *std::move(work), application_));
+  start_job(command, *std::move(work), std::move(call.respond));
+}
+
+void Dispatcher::start_job(const Command& command, Work work, Respond respond) {
+  struct Job {
+    Work work;
+    Respond respond;
+    std::optional<OperationActivity> activity;
+  };
+  const auto job = std::make_shared<Job>(std::move(work), std::move(respond));
+  if (command.holds_off_update) {
+    auto begun = OperationActivity::begin();
+    if (!begun) return job->respond(error_of(command, begun.error().message));
+    job->activity.emplace(*std::move(begun));
+  }
+  const auto answer = [job](std::string text) {
+    job->activity.reset();
+    job->respond(std::move(text));
+  };
+  const auto count = [this](int change) {
+    const std::lock_guard lock(mutex_);
+    jobs_ += change;
+    changed_.notify_all();
+  };
+  count(+1);
+  try {
+    std::thread([this, &command, job, answer, count] {
+      answer(run_work(command, std::move(job->work), application_));
+      count(-1);
+    }).detach();
+  } catch (const std::system_error& refused) {
+    answer(breakdown_of(command, refused.what()));
+    count(-1);
+  }
+}
+
+}  // namespace hub
