@@ -20,5 +20,29 @@ TEST(Json, RefusesWhatIsNotJson) {
   EXPECT_EQ(parse_bounded_json("[] []", 4, "Index").error().message, "Index JSON exceeds the native size limit.");
 }
 
+TEST(Json, CanonicalBytesHaveOneSpelling) {
+  const auto canonical = [](std::string_view text) {
+    const auto bytes = canonical_json_bytes(parse_json(text).value());
+    return bytes ? *bytes : bytes.error().message;
+  };
+  EXPECT_EQ(canonical(R"({ "b" : [1, -9007199254740991, null], "a2": "\u00e9\u000B\/\u007f", "a": {}, "B": true })"),
+            "{\"B\":true,\"a\":{},\"a2\":\"é\\u000b/\x7f\",\"b\":[1,-9007199254740991,null]}");
+  const std::string unsafe = "Signed numbers must be IEEE-754-safe integers.",
+                    floating = "Floating-point values are not allowed in signed payloads.",
+                    name = "Signed object keys must be ASCII contract names.";
+  const std::pair<std::string_view, std::string> refused[] = {
+      {"9007199254740992", unsafe},
+      {"-9007199254740992", unsafe},
+      {"[1.0]", floating},
+      {"1e2", floating},
+      {R"({"a_b":1})", name},
+      {R"({"":1})", name},
+      {R"({"1a":1})", name},
+      {R"({"é":1})", name},
+      {R"({"a":1,"a":2})", "Signed object keys must be unique."},
+  };
+  for (const auto& [text, message] : refused) EXPECT_EQ(canonical(text), message) << text;
+}
+
 }  // namespace
 }  // namespace hub

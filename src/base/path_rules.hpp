@@ -31,6 +31,12 @@ Result<std::vector<std::string>> check_required_file_paths(const std::vector<std
 /// 64 lower-case hexadecimal digits, without the prefix "sha256-" that documents may give.
 Result<std::string> normalize_sha256_value(std::string_view value);
 
+/// The text when it is there and equal to the expected one.
+std::optional<std::string> take_if_equal(std::optional<std::string> text, std::string_view expected);
+
+/// The same installation when its profile maps several package folders; else nullptr.
+const Json* is_profile_v2_package(const Json* installation);
+
 // Members of signed documents, with the sentences that people see.
 Result<const Json*> require_manifest_object(const Json& object, std::string_view key);
 Result<std::string> require_manifest_string(const Json& object, std::string_view key, std::string_view label);

@@ -1,0 +1,78 @@
+#include "base/digest.hpp"
+
+#include <new>
+
+#include <openssl/evp.h>
+
+namespace hub {
+namespace {
+
+/// Looked up once: OpenSSL takes longer to find an algorithm by name than to hash a small file.
+const EVP_MD* sha256_algorithm() {
+  static const EVP_MD* const algorithm = EVP_MD_fetch(nullptr, "SHA256", nullptr);
+  return algorithm;
+}
+
+void require(bool done) {
+  if (!done) throw std::bad_alloc();  // the only way in which a sum over memory can fail
+}
+
+}  // namespace
+
+struct Sha256::State {
+  EVP_MD_CTX* context = EVP_MD_CTX_new();
+  ~State() { EVP_MD_CTX_free(context); }
+};
+
+Sha256::Sha256() : state_(std::make_unique<State>()) {
+  require(state_->context && EVP_DigestInit_ex2(state_->context, sha256_algorithm(), nullptr) == 1);
+}
+Sha256::~Sha256() = default;
+Sha256::Sha256(Sha256&&) noexcept = default;
+Sha256& Sha256::operator=(Sha256&&) noexcept = default;
+
+void Sha256::add(std::string_view bytes) {
+  require(EVP_DigestUpdate(state_->context, bytes.data(), bytes.size()) == 1);
+}
+
+Digest Sha256::finish() {
+  Digest digest;
+  require(EVP_DigestFinal_ex(state_->context, digest.data(), nullptr) == 1 &&
+          EVP_DigestInit_ex2(state_->context, nullptr, nullptr) == 1);
+  return digest;
+}
+
+Digest sha256(std::string_view bytes) {
+  Sha256 sum;
+  sum.add(bytes);
+  return sum.finish();
+}
+
+std::string lower_hex(const Digest& digest) {
+  static constexpr char digits[] = "0123456789abcdef";
+  std::string text;
+  for (const auto byte : digest) text += {digits[byte >> 4], digits[byte & 15]};
+  return text;
+}
+
+std::string sha256_lower_hex(std::string_view bytes) { return lower_hex(sha256(bytes)); }
+
+std::string encode_base64(std::string_view bytes) {
+  std::string text((bytes.size() + 2) / 3 * 4 + 1, '\0');  // OpenSSL ends it with a NUL
+  const auto* from = reinterpret_cast<const unsigned char*>(bytes.data());
+  text.resize(static_cast<std::size_t>(
+      EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()), from, static_cast<int>(bytes.size()))));
+  return text;
+}
+
+std::optional<std::string> decode_base64(std::string_view text) {
+  std::string bytes(text.size() / 4 * 3, '\0');
+  const auto* from = reinterpret_cast<const unsigned char*>(text.data());
+  if (EVP_DecodeBlock(reinterpret_cast<unsigned char*>(bytes.data()), from, static_cast<int>(text.size())) < 0)
+    return {};
+  for (auto end = text; end.ends_with('=') && !bytes.empty(); end.remove_suffix(1)) bytes.pop_back();
+  if (encode_base64(bytes) != text) return {};  // OpenSSL is lenient; one value has one spelling
+  return bytes;
+}
+
+}  // namespace hub

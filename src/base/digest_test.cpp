@@ -1,0 +1,28 @@
+#include "base/digest.hpp"
+
+#include <gtest/gtest.h>
+
+namespace hub {
+namespace {
+
+TEST(Digest, Sha256) {
+  Sha256 sum;
+  for (int round = 0; round < 2; ++round) {
+    sum.add("a");
+    sum.add("bc");
+    EXPECT_EQ(lower_hex(sum.finish()), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+  }
+  EXPECT_EQ(sha256_lower_hex(""), "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855");
+}
+
+TEST(Digest, Base64HasOneSpelling) {
+  for (const std::string_view bytes : {"", "f", "fo", "foo", "\xff\xfe\xfd\xfc"})
+    EXPECT_EQ(decode_base64(encode_base64(bytes)), bytes);
+  EXPECT_EQ(encode_base64("fo"), "Zm8=");
+  for (const std::string_view text :
+       {"Zm8", "Zm9=", "Zm8=\n", " Zm8=", "Zg==Zg==", "Z===", "====", "=", "Zm-_", "Zm8=="})
+    EXPECT_FALSE(decode_base64(text)) << text;
+}
+
+}  // namespace
+}  // namespace hub
