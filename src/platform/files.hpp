@@ -3,7 +3,8 @@
 // fail at any single step.
 //
 // A failure holds the system's own text and its errno, never a path; the caller says with or_say() what it was doing.
-// Paths with a NUL byte are refused: the system would cut them. Every descriptor is closed in child processes.
+// Paths with a NUL byte are refused: the system would cut them. Every descriptor is closed in child processes. New
+// folders and files belong to the user alone.
 
 #include <cstdint>
 #include <functional>
@@ -37,7 +38,7 @@ Result<EntryStatus> inspect(const fs::path& path);
 /// The failure says that nothing of that name is there; any other failure leaves it open.
 bool is_not_found(const Failure& failure);
 /// Links followed. A failure of any kind counts as absent.
-bool exists(const fs::path& path);
+bool is_present(const fs::path& path);
 bool is_file(const fs::path& path);
 bool is_folder(const fs::path& path);
 
@@ -66,11 +67,11 @@ class FolderReader {
 
 // ---- reading -------------------------------------------------------------------------------------------------------
 
-/// A regular file as a whole, links followed; a pipe or device is refused unread, more than `most` bytes fail with
-/// EFBIG.
+/// A regular file as a whole, links followed; more than `most` bytes fail with EFBIG.
 Result<std::string> read_file(const fs::path& file, std::size_t most);
 
-/// An open file that is read in pieces. `link_refused`: a link in its place fails with ELOOP.
+/// An open regular file that is read in pieces; folders, pipes and devices are refused unread. `link_refused`: a link in
+/// its place fails with ELOOP.
 class FileReader {
  public:
   static Result<FileReader> open(const fs::path& file, bool link_refused = false);
@@ -116,6 +117,8 @@ class FileWriter {
   Result<void> write(std::string_view bytes);
   Result<void> write_at(std::uint64_t offset, std::string_view bytes);
   Result<void> truncate(std::uint64_t size);
+  /// Lets the disk begin with what was written, without waiting: the flush of many files then finds little to do.
+  void begin_flush();
   Result<void> flush();
   Result<void> close();
   Result<EntryStatus> status() const;
@@ -135,16 +138,25 @@ Result<void> remove_empty_folder(const fs::path& folder);
 /// A whole tree, links themselves and never what they point to. Nothing there is no failure.
 Result<void> remove_tree(const fs::path& folder);
 
-/// A file or folder gets another place on the same disk; fails with EEXIST when that is taken. Both parent folders are
-/// flushed.
+// After a failure of the next three nothing has moved. Parent folders are flushed, so that no later write can reach the
+// disk before the move.
+
+/// A file or folder gets another place on the same disk; fails with EEXIST when that is taken.
 Result<void> move_no_replace(const fs::path& from, const fs::path& to);
-/// A file takes the place of another in one step, on disk before this returns.
+/// The same for one file of many; the caller flushes the volume after the last.
+Result<void> move_no_replace_unflushed(const fs::path& from, const fs::path& to);
+/// A file takes the place of another, or a free one, in one step.
 Result<void> replace_file_write_through(const fs::path& from, const fs::path& to);
 
 /// Content, mode, time and the user's own attributes. `to` must be free.
 Result<void> copy_file_to_free_place(const fs::path& from, const fs::path& to);
 
 Result<void> set_modified(const fs::path& file, Instant when);
+
+/// A note of the user's programs that travels with the file, not in its content (an extended attribute `user.NAME`).
+/// Nothing when the file has none; the disk may not know them at all.
+Result<std::optional<std::string>> read_attribute(const fs::path& file, std::string_view name, std::size_t most);
+Result<void> write_attribute(const fs::path& file, std::string_view name, std::string_view value);
 
 /// All that was written to the disk which holds this folder.
 Result<void> flush_volume(const fs::path& folder);

@@ -2,24 +2,25 @@
 // Where the Hub keeps its data. Each folder has a variable of its own that names it outright, even when empty; else it
 // lies below the first of LOCALAPPDATA, APPDATA and HOME that is set. Nothing is remembered and nothing created.
 
-#include <initializer_list>
-#include <string_view>
-
 #include "base/result.hpp"
 #include "base/text.hpp"
 
 namespace hub {
 
-/// Gives LOCALAPPDATA and APPDATA their Linux values where they are not set. For main(), before any thread starts.
+/// Gives LOCALAPPDATA and APPDATA their Linux value where they are not set: $XDG_DATA_HOME or ~/.local/share, created
+/// when missing and free of links, since some folders are opened without following any. For main(), before any thread
+/// starts.
 void set_default_data_folders();
 
 Result<fs::path> resolve_operation_state_root();
 Result<fs::path> resolve_registry_folder();
-Result<fs::path> resolve_documentation_root();
+Result<fs::path> documentation_root_folder();
 Result<fs::path> resolve_package_cache_folder();
 Result<fs::path> resolve_installer_cache_folder();
 Result<fs::path> resolve_hub_account_folder();
 Result<fs::path> resolve_catalog_state_folder();
 Result<fs::path> resolve_diagnostics_folder();
+/// Below LOCALAPPDATA alone.
+Result<fs::path> signed_update_cache_root();
 
 }  // namespace hub

@@ -1,0 +1,47 @@
+#include "platform/processes.hpp"
+
+#include <algorithm>
+#include <charconv>
+
+#include "platform/files.hpp"
+
+namespace hub {
+namespace {
+
+std::string base_name(std::string_view path) { return std::string(path.substr(path.find_last_of("/\\") + 1)); }
+
+bool is_windows_program(std::string_view name) { return ascii_lower(name).ends_with(".exe"); }
+
+/// Windows programs run inside a loader, which `exe` names; their own name is then the first argument. Empty for the
+/// kernel's threads and for a process that has just ended.
+std::string executable_name(const fs::path& process) {
+  std::error_code unreadable;  // another user's
+  std::string path = fs::read_symlink(process / "exe", unreadable);
+  if (path.ends_with(" (deleted)")) path.resize(path.size() - 10);
+  auto name = base_name(path);
+  if (is_windows_program(name)) return name;
+  auto arguments = read_file(process / "cmdline", 4 << 20).value_or("");
+  arguments.resize(std::min(arguments.size(), arguments.find('\0')));
+  if (auto own_name = base_name(arguments); name.empty() || is_windows_program(own_name)) return own_name;
+  return name;
+}
+
+}  // namespace
+
+Result<std::vector<RunningProcess>> list_processes() {
+  TRY(auto folder, FolderReader::open("/proc"));
+  std::vector<RunningProcess> processes;
+  for (;;) {
+    TRY(const auto entry, folder.next());
+    if (!entry) return processes;
+    RunningProcess process;
+    const auto* const end = entry->name.data() + entry->name.size();
+    if (const auto number = std::from_chars(entry->name.data(), end, process.id);
+        number.ec != std::errc() || number.ptr != end)
+      continue;
+    process.executable_name = executable_name(fs::path("/proc") / entry->name);
+    if (!process.executable_name.empty()) processes.push_back(std::move(process));
+  }
+}
+
+}  // namespace hub

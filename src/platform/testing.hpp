@@ -1,0 +1,71 @@
+#pragma once
+// What tests need of the system, and leave as they found it.
+
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <vector>
+
+#include "base/text.hpp"
+
+namespace hub {
+
+/// A folder that goes with its content.
+class TemporaryFolder {
+ public:
+  TemporaryFolder() {
+    auto name = (fs::canonical(fs::temp_directory_path()) / "hub-test-XXXXXX").string();
+    if (!mkdtemp(name.data())) std::abort();
+    path_ = name;
+  }
+  TemporaryFolder(const TemporaryFolder&) = delete;
+  ~TemporaryFolder() {
+    std::error_code unimportant;
+    fs::remove_all(path_, unimportant);
+  }
+
+  const fs::path& path() const { return path_; }
+  fs::path operator/(const fs::path& name) const { return path_ / name; }
+
+ private:
+  fs::path path_;
+};
+
+/// An environment variable set, or removed.
+class ScopedVariable {
+ public:
+  ScopedVariable(std::string name, const char* value) : name_(std::move(name)) {
+    if (const char* const before = std::getenv(name_.c_str())) before_ = before, was_set_ = true;
+    put(value);
+  }
+  ScopedVariable(const ScopedVariable&) = delete;
+  ~ScopedVariable() { put(was_set_ ? before_.c_str() : nullptr); }
+
+ private:
+  void put(const char* value) { value ? setenv(name_.c_str(), value, 1) : unsetenv(name_.c_str()); }
+  std::string name_, before_;
+  bool was_set_ = false;
+};
+
+/// A program that runs until it is ended here.
+class BackgroundProgram {
+ public:
+  BackgroundProgram(const char* program, std::vector<const char*> arguments) {
+    arguments.push_back(nullptr);
+    if (posix_spawn(&id_, program, nullptr, nullptr, const_cast<char**>(arguments.data()), environ) != 0) std::abort();
+  }
+  BackgroundProgram(const BackgroundProgram&) = delete;
+  ~BackgroundProgram() {
+    kill(id_, SIGKILL);
+    waitpid(id_, nullptr, 0);
+  }
+  pid_t id() const { return id_; }
+
+ private:
+  pid_t id_ = 0;
+};
+
+}  // namespace hub
