@@ -1,0 +1,59 @@
+#pragma once
+// What a signed publication says about an installation. Later steps trust this and the archive's digest, never the
+// request.
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json.hpp"
+
+namespace hub {
+
+struct SignedConflict {
+  std::string package_name, label, severity, note;
+};
+
+/// One folder of the archive that becomes one package folder of a target.
+struct PackageMapping {
+  std::optional<std::string> source_id;
+  std::string source;  // "." is the whole archive
+  std::string target, destination;
+};
+
+/// Which files of a plain archive go where; texts as signed.
+struct InstallRecipe {
+  struct Operation {
+    std::string operation, source, target, destination;
+    std::optional<std::string> source_sha256;
+  };
+  struct SourceFile {
+    std::string path;
+    std::optional<std::string> sha256;
+  };
+  struct InstalledFile {
+    std::string path, target, sha256;
+  };
+
+  std::string root_folder;
+  std::vector<Operation> operations;
+  std::vector<SourceFile> source_required_files;
+  std::vector<InstalledFile> installed_required_files;
+};
+
+/// What exactly was signed for one package and one target.
+struct SignedInstallAuthorization {
+  std::optional<std::uint64_t> catalog_sequence, package_byte_size;
+  std::optional<std::string> publication_id, addon_version_id, catalog_id, canonical_manifest_sha256;
+  std::vector<std::string> required_files;  // relative to the package folder
+  std::vector<SignedConflict> conflicts;
+  std::optional<Json> installation;
+  std::optional<InstallRecipe> recipe;  // of install-recipe-1 alone
+};
+
+/// Both take the signed installation object.
+Result<std::vector<PackageMapping>> parse_package_mappings(const Json& installation);
+Result<InstallRecipe> parse_install_recipe_v1(const Json& installation);
+
+}  // namespace hub
