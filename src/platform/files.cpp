@@ -391,9 +391,8 @@ Result<void> FileWriter::write(std::string_view bytes) {
 Result<void> FileWriter::write_at(std::uint64_t offset, std::string_view bytes) {
   TRY(announce("write", descriptor_));
   while (!bytes.empty()) {
-    TRY(const auto written, uninterrupted([&] {
-          return ::pwrite(descriptor_, bytes.data(), bytes.size(), static_cast<off_t>(offset));
-        }));
+    TRY(const auto written,
+        uninterrupted([&] { return ::pwrite(descriptor_, bytes.data(), bytes.size(), static_cast<off_t>(offset)); }));
     bytes.remove_prefix(static_cast<std::size_t>(written));
     offset += static_cast<std::uint64_t>(written);
   }

@@ -70,8 +70,8 @@ class FolderReader {
 /// A regular file as a whole, links followed; more than `most` bytes fail with EFBIG.
 Result<std::string> read_file(const fs::path& file, std::size_t most);
 
-/// An open regular file that is read in pieces; folders, pipes and devices are refused unread. `link_refused`: a link in
-/// its place fails with ELOOP.
+/// An open regular file that is read in pieces; folders, pipes and devices are refused unread. `link_refused`: a link
+/// in its place fails with ELOOP.
 class FileReader {
  public:
   static Result<FileReader> open(const fs::path& file, bool link_refused = false);

@@ -1,0 +1,35 @@
+#include "platform/file_lock.hpp"
+
+#include <gtest/gtest.h>
+
+#include "platform/testing.hpp"
+
+namespace hub {
+namespace {
+
+TEST(FileLock, HoldersInOneProcessExcludeEachOther) {
+  const TemporaryFolder folder;
+  const auto file = folder / "lock";
+  {
+    const auto first = FileLock::try_now(file, LockMode::shared);
+    const auto second = FileLock::try_now(file, LockMode::shared);
+    EXPECT_TRUE(first && second);
+    EXPECT_TRUE(is_locked_elsewhere(FileLock::try_now(file, LockMode::exclusive).error()));
+  }
+  EXPECT_TRUE(FileLock::try_now(file, LockMode::exclusive));
+  fs::create_symlink(file, folder / "link");
+  EXPECT_EQ(FileLock::wait(folder / "link", LockMode::shared).error().system_code, ELOOP);
+}
+
+// The file manager or a web process that the Hub started may live longer than the Hub.
+TEST(FileLock, AStartedProgramDoesNotKeepIt) {
+  const TemporaryFolder folder;
+  std::optional held = FileLock::try_now(folder / "lock", LockMode::exclusive);
+  ASSERT_TRUE(*held);
+  const BackgroundProgram sleeping("/bin/sleep", {"sleep", "60"});
+  held.reset();
+  EXPECT_TRUE(FileLock::try_now(folder / "lock", LockMode::exclusive));
+}
+
+}  // namespace
+}  // namespace hub

@@ -1,0 +1,127 @@
+#include "platform/files.hpp"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <gmock/gmock.h>
+
+#include "platform/testing.hpp"
+
+namespace hub {
+namespace {
+
+using testing::ElementsAre;
+
+void put(const fs::path& file, std::string_view bytes) {
+  auto writer = FileWriter::open(file, Opening::create_new);
+  ASSERT_TRUE(writer && writer->write(bytes) && writer->close()) << file;
+}
+
+std::string content(const fs::path& file) { return read_file(file, 1 << 20).value_or("(unreadable)"); }
+
+TEST(Files, OneThatGrewOrIsNoFileIsNeverReadWhole) {
+  const TemporaryFolder folder;
+  put(folder / "ten", "0123456789");
+  EXPECT_EQ(read_file(folder / "ten", 10).value(), "0123456789");
+  EXPECT_EQ(read_file(folder / "ten", 9).error().system_code, EFBIG);
+  EXPECT_EQ(read_file(folder / "gone", 9).error().message, "No such file or directory (os error 2)");
+  EXPECT_EQ(read_file(folder.path(), 9).error().system_code, EISDIR);
+  ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+  EXPECT_FALSE(read_file(folder / "pipe", 9));
+  EXPECT_EQ(read_file(folder / std::string("ten\0.txt", 8), 99).error().system_code, EINVAL);
+  EXPECT_GT(read_file("/proc/self/status", 1 << 20).value().size(), 100u);  // announces 0 bytes
+}
+
+TEST(Files, LinksAreSeenAsThemselvesAndNeverWrittenThrough) {
+  const TemporaryFolder folder;
+  put(folder / "target", "kept");
+  fs::create_symlink(folder / "target", folder / "link");
+  EXPECT_EQ(inspect(folder / "link")->kind, EntryKind::other);
+  EXPECT_TRUE(is_file(folder / "link"));
+  EXPECT_EQ(FileReader::open(folder / "link", /*link_refused=*/true).error().system_code, ELOOP);
+  for (const auto how : {Opening::create_new, Opening::replace, Opening::append, Opening::keep})
+    EXPECT_FALSE(FileWriter::open(folder / "link", how));
+  EXPECT_EQ(content(folder / "target"), "kept");
+}
+
+TEST(Files, ATreeGoesWithItsLinksAndWithoutTheirTargets) {
+  const TemporaryFolder folder;
+  ASSERT_TRUE(create_folders(folder / "mine/deep/er"));
+  ASSERT_TRUE(create_folder(folder / "other"));
+  put(folder / "other/kept", "kept");
+  put(folder / "mine/deep/file", "");
+  fs::create_directory_symlink(folder / "other", folder / "mine/deep/link");
+  EXPECT_TRUE(remove_tree(folder / "mine"));
+  EXPECT_TRUE(remove_tree(folder / "mine"));
+  EXPECT_EQ(content(folder / "other/kept"), "kept");
+  EXPECT_FALSE(is_present(folder / "mine"));
+}
+
+TEST(Files, AMoveNeverReplaces) {
+  const TemporaryFolder folder;
+  put(folder / "a", "a");
+  put(folder / "b", "b");
+  ASSERT_TRUE(create_folder(folder / "full") && create_folder(folder / "empty"));
+  EXPECT_EQ(move_no_replace(folder / "a", folder / "b").error().system_code, EEXIST);
+  EXPECT_EQ(move_no_replace(folder / "full", folder / "empty").error().system_code, EEXIST);
+  EXPECT_TRUE(move_no_replace(folder / "a", folder / "full/a"));
+  EXPECT_EQ(content(folder / "full/a") + content(folder / "b"), "ab");
+}
+
+TEST(Files, ACopyCarriesTimeModeAndTheUsersNotes) {
+  const TemporaryFolder folder;
+  put(folder / "a", std::string(200'000, 'x'));
+  const Instant when = Instant(std::chrono::seconds(1'700'000'000)) + std::chrono::milliseconds(250);
+  ASSERT_TRUE(set_modified(folder / "a", when));
+  ASSERT_TRUE(write_attribute(folder / "a", "Zone.Identifier", "[ZoneTransfer]"));
+  ASSERT_EQ(chmod((folder / "a").c_str(), 0640), 0);
+  ASSERT_TRUE(copy_file_to_free_place(folder / "a", folder / "b"));
+  EXPECT_EQ(content(folder / "b"), content(folder / "a"));
+  EXPECT_EQ(inspect(folder / "b")->modified, when);
+  EXPECT_EQ(fs::status(folder / "b").permissions(), fs::perms(0640));
+  EXPECT_EQ(read_attribute(folder / "b", "Zone.Identifier", 100).value(), "[ZoneTransfer]");
+  EXPECT_EQ(read_attribute(folder / "b", "none", 100).value(), std::nullopt);
+  EXPECT_EQ(copy_file_to_free_place(folder / "a", folder / "b").error().system_code, EEXIST);
+}
+
+TEST(Files, AFolderIsListedByName) {
+  const TemporaryFolder folder;
+  for (const char* const name : {"b", "B", "a", "\xc3\xa9", ".hidden"}) put(folder / name, "");
+  std::vector<std::string> names;
+  const auto entries = list_folder(folder.path()).value();
+  for (const auto& entry : entries) names.push_back(entry.name);
+  EXPECT_THAT(names, ElementsAre(".hidden", "B", "a", "b", "\xc3\xa9"));
+}
+
+TEST(Files, APublishedFileIsOldOrNewWhicheverStepFails) {
+  const PublishTexts texts{"create: ", "write: ", "flush: ", "publish: "};
+  std::vector<std::string> failures;
+  for (int step = 0;; ++step) {
+    const TemporaryFolder folder;
+    ASSERT_TRUE(publish_file(folder.path(), "state", "old", texts));
+    set_change_hook([left = step](std::string_view, const fs::path& path) mutable {
+      EXPECT_TRUE(path.string().find("state") != std::string::npos) << path;
+      return left-- == 0 ? ENOSPC : 0;
+    });
+    const auto published = publish_file(folder.path(), "state", "new", texts);
+    set_change_hook(nullptr);
+    EXPECT_EQ(content(folder / "state"), published ? "new" : "old");
+    if (published) break;
+    failures.push_back(published.error().message);
+  }
+  const std::string cause = "No space left on device (os error 28)";
+  EXPECT_THAT(failures, ElementsAre("create: " + cause, "write: " + cause, "flush: " + cause, "publish: " + cause));
+}
+
+TEST(Files, TheDigestOfALargeFile) {
+  const TemporaryFolder folder;
+  put(folder / "million", std::string(1'000'000, 'a'));
+  const auto hashed = hash_file_with_size(folder / "million").value();
+  EXPECT_EQ(hashed.size, 1'000'000u);
+  EXPECT_EQ(hashed.sha256, "cdc76e5c9914fb9281a1c7e284d73e67f1809a48a497200e046d39ccc7112cd0");
+  EXPECT_EQ(hash_file_with_size(folder / "none").error().message,
+            "Unable to read cached file: No such file or directory (os error 2)");
+}
+
+}  // namespace
+}  // namespace hub

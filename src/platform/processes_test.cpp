@@ -1,0 +1,35 @@
+#include "platform/processes.hpp"
+
+#include <gmock/gmock.h>
+
+#include "platform/testing.hpp"
+
+namespace hub {
+namespace {
+
+std::string name_of(pid_t id) {
+  const auto processes = list_processes().value();
+  for (const auto& process : processes)
+    if (process.id == static_cast<std::uint32_t>(id)) return process.executable_name;
+  return "(not listed)";
+}
+
+TEST(Processes, LongNamesAreWholeAndWindowsProgramsGoByTheirOwn) {
+  const TemporaryFolder folder;
+  const auto copy = folder / "FlightSimulator2024.exe";
+  fs::copy_file("/bin/sleep", copy);
+  const struct {
+    const char *program, *first_argument, *name;
+  } cases[] = {
+      {copy.c_str(), "anything", "FlightSimulator2024.exe"},
+      {"/bin/sleep", "Z:\\Games\\FlightSimulator.exe", "FlightSimulator.exe"},
+      {"/bin/sleep", "renamed", "sleep"},
+  };
+  for (const auto& [program, first_argument, name] : cases) {
+    const BackgroundProgram sleeping(program, {first_argument, "60"});
+    EXPECT_EQ(name_of(sleeping.id()), name);
+  }
+}
+
+}  // namespace
+}  // namespace hub

@@ -1,0 +1,39 @@
+#include "platform/user_folders.hpp"
+
+#include <gtest/gtest.h>
+
+#include "platform/testing.hpp"
+
+namespace hub {
+namespace {
+
+TEST(UserFolders, TheOwnVariableNamesTheFolderOutright) {
+  const ScopedVariable local("LOCALAPPDATA", nullptr), roaming("APPDATA", "/roaming"), home("HOME", "/home/me");
+  const ScopedVariable own("TALVENA_HUB_ACCOUNT_DIR", nullptr);
+  EXPECT_EQ(resolve_hub_account_folder().value(), "/roaming/Talvena Hub/AccountProduction");
+  EXPECT_EQ(signed_update_cache_root().error().message, "Local application data is unavailable.");
+  const ScopedVariable first("LOCALAPPDATA", "/local");
+  EXPECT_EQ(resolve_hub_account_folder().value(), "/local/Talvena Hub/AccountProduction");
+  const ScopedVariable empty("TALVENA_HUB_ACCOUNT_DIR", "");
+  EXPECT_EQ(resolve_hub_account_folder().value(), "");
+}
+
+TEST(UserFolders, NoVariableAtAllIsSaid) {
+  const ScopedVariable local("LOCALAPPDATA", nullptr), roaming("APPDATA", nullptr), home("HOME", nullptr);
+  EXPECT_EQ(resolve_diagnostics_folder().error().message, "Unable to locate diagnostics folder.");
+}
+
+TEST(UserFolders, TheDefaultIsCreatedAndFreeOfLinks) {
+  const TemporaryFolder folder;
+  fs::create_directory(folder / "real");
+  fs::create_directory_symlink(folder / "real", folder / "home");
+  const ScopedVariable home("HOME", (folder / "home").c_str()), data("XDG_DATA_HOME", "relative/is/ignored");
+  const ScopedVariable local("LOCALAPPDATA", nullptr), roaming("APPDATA", "/mine");
+  set_default_data_folders();
+  EXPECT_EQ(std::getenv("LOCALAPPDATA"), (folder / "real/.local/share").string());
+  EXPECT_STREQ(std::getenv("APPDATA"), "/mine");
+  EXPECT_TRUE(fs::is_directory(folder / "real/.local/share"));
+}
+
+}  // namespace
+}  // namespace hub
