@@ -1,0 +1,115 @@
+#include "shell/dispatcher.hpp"
+
+#include <future>
+
+#include <gtest/gtest.h>
+
+#include "operations/activity_gate.hpp"
+
+namespace hub {
+namespace {
+
+/// A door that holds jobs back until it opens.
+struct Door {
+  std::promise<void> opening;
+  std::shared_future<void> open = opening.get_future().share();
+};
+
+std::future<std::string> call(Dispatcher& dispatcher, std::string command, std::string_view arguments = "{}") {
+  auto answer = std::make_shared<std::promise<std::string>>();
+  dispatcher.call(std::move(command), *parse_json(arguments),
+                  [answer](std::string text) { answer->set_value(std::move(text)); });
+  return answer->get_future();
+}
+
+TEST(Dispatcher, IsNotHeldUpByBlockedJobs) {
+  Door door;
+  const auto wait = [open = door.open]() -> Result<void> { return open.wait(), Result<void>(); };
+  Dispatcher dispatcher(
+      {{.name = "wait", .read = reads(wait)},
+       {.name = "short", .read = reads([] { return Result<bool>(true); })},
+       {.name = "short_in_order", .in_order = true, .read = reads([] { return Result<bool>(true); })}},
+      {});
+  std::vector<std::future<std::string>> blocked;
+  for (int i = 0; i < 100; ++i) blocked.push_back(call(dispatcher, "wait"));
+  EXPECT_EQ(call(dispatcher, "short").get(), R"({"ok":true})");
+  EXPECT_EQ(call(dispatcher, "short_in_order").get(), R"({"ok":true})");
+  for (auto& job : blocked) EXPECT_EQ(job.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+  door.opening.set_value();
+  for (auto& job : blocked) EXPECT_EQ(job.get(), R"({"ok":null})");
+}
+
+TEST(Dispatcher, AnswersABreakdownAndLetsTheGateGo) {
+  const auto breaks = []() -> Result<void> { throw std::runtime_error("out of \"luck\""); };
+  Dispatcher dispatcher(
+      {{.name = "plain", .holds_off_update = true, .read = reads(breaks)},
+       {.name = "told", .breakdown = "Worker failed: ", .read = reads(breaks)},
+       {.name = "coded", .holds_off_update = true, .coded_errors = true, .breakdown = "Lost.", .read = reads(breaks)},
+       {.name = "own_code", .coded_errors = true, .breakdown = "Lost.", .breakdown_code = "own", .read = reads(breaks)},
+       {.name = "in_order", .in_order = true, .breakdown = "Lost.", .read = reads(breaks)}},
+      {});
+  for (const auto& [command, answer] : std::initializer_list<std::pair<std::string, std::string_view>>{
+           {"plain", R"("L’opération a été interrompue. Relancez le Hub pour vérifier son état avant de réessayer.")"},
+           {"told", R"("Worker failed: out of \"luck\"")"},
+           {"coded", R"({"code":"native_operation_failed","message":"Lost."})"},
+           {"own_code", R"({"code":"own","message":"Lost."})"},
+           {"in_order", R"("Lost.")"}})
+    EXPECT_EQ(call(dispatcher, command).get(), fmt::format("{{\"error\":{}}}", answer));
+  EXPECT_TRUE(HubUpdateActivity::begin());
+}
+
+TEST(Dispatcher, LetsNoOperationBeginWhileAnUpdateStarts) {
+  Door door;
+  const auto wait = [open = door.open](const std::vector<std::string>&) { return open.wait(), Result<void>(); };
+  const Argument<std::vector<std::string>> ids{"ids"};
+  Dispatcher dispatcher({{.name = "plain", .holds_off_update = true, .read = reads(wait, ids)},
+                         {.name = "coded", .holds_off_update = true, .coded_errors = true, .read = reads(wait, ids)},
+                         {.name = "free", .read = reads(wait, ids)}},
+                        {});
+  auto running = call(dispatcher, "plain", R"({"ids":[]})");
+  EXPECT_EQ(call(dispatcher, "plain").get(),
+            R"({"error":"invalid args `ids` for command `plain`: command plain missing required key ids"})");
+  EXPECT_FALSE(HubUpdateActivity::begin());
+  door.opening.set_value();
+  running.wait();
+
+  const auto update = HubUpdateActivity::begin();
+  ASSERT_TRUE(update);
+  constexpr std::string_view refusal =
+      "La mise à jour du Hub va démarrer. Attendez sa fin avant de lancer une opération.";
+  EXPECT_EQ(call(dispatcher, "plain", R"({"ids":[]})").get(), fmt::format(R"({{"error":"{}"}})", refusal));
+  EXPECT_EQ(call(dispatcher, "coded", R"({"ids":[]})").get(),
+            fmt::format(R"({{"error":{{"code":"native_operation_failed","message":"{}"}}}})", refusal));
+  EXPECT_EQ(call(dispatcher, "coded").get(),
+            R"({"error":"invalid args `ids` for command `coded`: command coded missing required key ids"})");
+  EXPECT_EQ(call(dispatcher, "free", R"({"ids":[]})").get(), R"({"ok":null})");
+}
+
+TEST(Dispatcher, StartsBeforeTheFirstCommandOrNotAtAll) {
+  std::string story;
+  const std::vector<Command> tell{
+      {.name = "tell", .in_order = true, .read = reads([&] { return story += " told", Result<void>(); })}};
+  {
+    Dispatcher dispatcher(tell, {}, [&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      return story += "started", Result<void>();
+    });
+    call(dispatcher, "tell").get();
+  }
+  EXPECT_EQ(story, "started told");
+
+  int status = 0;
+  story.clear();
+  testing::internal::CaptureStderr();
+  {
+    Dispatcher dispatcher(tell, {.emit = {}, .exit = [&](int asked) { status = asked; }},
+                          []() -> Result<void> { return fail("The journal is broken."); });
+    call(dispatcher, "tell");
+  }
+  EXPECT_EQ(status, 1);
+  EXPECT_EQ(story, "");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "The journal is broken.\n");
+}
+
+}  // namespace
+}  // namespace hub
