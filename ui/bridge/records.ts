@@ -39,7 +39,7 @@ export type CommunityScanEntry = {
   requiredFiles: string[]
   missingRequiredFiles: string[]
   corruptManagedFiles: string[]
-  checkedManagedFiles: number
+  checkedManagedFiles: string[]
 }
 
 export type CommunityScanReport = {

@@ -1,22 +1,23 @@
 import { utf8Bytes } from './text-rules'
 
 const reservedNames = /^(?:CON|PRN|AUX|NUL|CLOCK\$|COM[1-9]|LPT[1-9])$/
-const refusedInName = /[<>:"|?*\u0000-\u001f\u007f-\u009f]/
+const refusedInName = /[<>:"|?*\\\u0000-\u001f]/
 
-/** A file or folder name that every supported file system can hold. */
-export const isPathSegment = (name: string): boolean =>
+/** A name that Windows keeps as it stands: no refused character, no device, no end that it would cut off. */
+export const isPlainName = (name: string): boolean =>
   name !== '' &&
-  !/^\s/.test(name) &&
   !/[ .]$/.test(name) &&
   !refusedInName.test(name) &&
   !reservedNames.test((name.split('.')[0] ?? '').toUpperCase())
+
+/** A file or folder name that every supported file system can hold. */
+export const isPathSegment = (name: string): boolean => isPlainName(name) && !/^\s|[\u007f-\u009f]/.test(name)
 
 export const isRelativePath = (path: unknown): path is string =>
   typeof path === 'string' &&
   path !== '' &&
   path === path.trim() &&
   path === path.normalize('NFC') &&
-  !path.includes('\\') &&
   utf8Bytes(path) <= 240 &&
   path.split('/').length <= 32 &&
   path.split('/').every(isPathSegment)

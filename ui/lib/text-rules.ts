@@ -19,17 +19,20 @@ export const boundedUnits = (max: number) => isBoundedText((text) => text.length
 /** At most `max` bytes in UTF-8, and not blank. */
 export const boundedBytes = (max: number) => isBoundedText(utf8Bytes, max, false)
 
-/** Search form: without accents, lower case, hyphens and underscores as spaces. */
+/** Search form: without accents, lower case, one space for each run of spaces, hyphens and underscores. */
 export const normalizeSearchText = (text: string): string =>
   text
     .normalize('NFD')
-    .replace(/\p{M}/gu, '')
-    .toLowerCase()
-    .replace(/[-_]/g, ' ')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLocaleLowerCase('fr')
+    .replace(/[-_\s]+/g, ' ')
+    .trim()
 
-/** Every word of the query stands somewhere in the text; both in search form. */
-export const matchesWords = (text: string, query: string): boolean =>
-  query.split(/\s+/).every((word) => text.includes(word))
+/** Tells whether every word of the query stands somewhere in a text that is in search form. */
+export const wordMatcher = (query: string): ((text: string) => boolean) => {
+  const words = normalizeSearchText(query).split(' ')
+  return (text) => words.every((word) => text.includes(word))
+}
 
 /** The message that a failure carries; "" when it has none. */
 export const errorText = (failure: unknown): string => {

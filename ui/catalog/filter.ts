@@ -1,0 +1,79 @@
+// Search, filters and order of the catalogue. Ten thousand add-ons are filtered at every key press, so that whatever
+// does not depend on the query is worked out once.
+import type { SimulatorId } from '../bridge/records'
+import { normalizeSearchText, wordMatcher } from '../lib/text-rules'
+import { recordTiming } from '../settings/timings'
+import type { CatalogAddon } from './addon'
+
+export type CatalogSort = 'catalog' | 'newest' | 'name' | 'author'
+
+export type CatalogFilter = {
+  query: string
+  type: CatalogAddon['type'] | 'all'
+  simulator: SimulatorId | 'all'
+  /** A tag, or "" for all add-ons. */
+  feature: string
+  sort: CatalogSort
+  /** Only with the filter for saved add-ons. */
+  savedIds?: ReadonlySet<string>
+}
+
+const searchTexts = new WeakMap<CatalogAddon, string>()
+
+const searchTextOf = (addon: CatalogAddon): string => {
+  const known = searchTexts.get(addon)
+  if (known !== undefined) return known
+  const simulators = addon.compatibility.flatMap((id) => [id, id.replace('msfs-', 'Microsoft Flight Simulator ')])
+  const text = normalizeSearchText(
+    [addon.name, addon.summary, addon.region, addon.author, ...addon.tags, ...simulators].join(' '),
+  )
+  searchTexts.set(addon, text)
+  return text
+}
+
+// ---- order ------------------------------------------------------------------------------------------------------
+
+const collator = new Intl.Collator('fr', { numeric: true, sensitivity: 'base' })
+const timeOf = ({ updatedAt }: CatalogAddon) => Date.parse(updatedAt) || 0
+
+const positionsBy = (sort: CatalogSort, addons: readonly CatalogAddon[]): number[] => {
+  const positions = [...addons.keys()]
+  if (sort === 'newest') {
+    const times = addons.map(timeOf)
+    return positions.sort((a, b) => (times[b] ?? 0) - (times[a] ?? 0))
+  }
+  const texts = addons.map((addon) => (sort === 'name' ? addon.name : addon.author))
+  return positions.sort((a, b) => collator.compare(texts[a] ?? '', texts[b] ?? ''))
+}
+
+let lastOrder: { sort: CatalogSort; addons: readonly CatalogAddon[]; positions: number[] } | undefined
+
+const isSameAddon = (addon: CatalogAddon, other: CatalogAddon | undefined) =>
+  addon === other || (addon.id === other?.id && addon.version === other.version)
+
+/** Hydrating an add-on makes a new list in the same order: the positions found for the last one still hold. */
+const inOrder = (sort: CatalogSort, addons: readonly CatalogAddon[]): readonly CatalogAddon[] => {
+  if (sort === 'catalog') return addons
+  const isSameCatalog = (known: readonly CatalogAddon[]) =>
+    known.length === addons.length && addons.every((addon, index) => isSameAddon(addon, known[index]))
+  if (lastOrder?.sort !== sort || !isSameCatalog(lastOrder.addons)) {
+    lastOrder = { sort, addons, positions: positionsBy(sort, addons) }
+  }
+  return lastOrder.positions.flatMap((position) => addons[position] ?? [])
+}
+
+export const filterCatalog = (addons: readonly CatalogAddon[], filter: CatalogFilter): CatalogAddon[] => {
+  const started = performance.now()
+  const { query, type, simulator, feature, sort, savedIds } = filter
+  const matches = wordMatcher(query)
+  const found = inOrder(sort, addons).filter(
+    (addon) =>
+      (type === 'all' || addon.type === type) &&
+      (simulator === 'all' || addon.compatibility.includes(simulator)) &&
+      (feature === '' || addon.tags.includes(feature)) &&
+      (!savedIds || savedIds.has(addon.id)) &&
+      matches(searchTextOf(addon)),
+  )
+  recordTiming('search', performance.now() - started)
+  return found
+}
