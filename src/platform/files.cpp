@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -91,6 +92,13 @@ Result<void> require_regular(int descriptor) {
   if (status.kind == EntryKind::folder) return system_failure(EISDIR);
   if (status.kind == EntryKind::other) return system_failure(EINVAL);
   return {};
+}
+
+/// A lease makes others wait who open the file in a way that conflicts with it; the system tells its holder by a
+/// signal, here by one that nobody hears. It is refused while such an opening exists. Some disks know no leases.
+bool lease(int descriptor, int kind) {
+  fcntl(descriptor, F_SETSIG, SIGURG);
+  return fcntl(descriptor, F_SETLEASE, kind) == 0 || errno != EAGAIN;
 }
 
 bool followed(const fs::path& path, struct stat& found) {
@@ -286,6 +294,29 @@ Result<std::optional<FolderEntry>> FolderReader::next() { return next_entry(stat
 
 void FolderReader::Close::operator()(void* stream) const { closedir(static_cast<DIR*>(stream)); }
 
+Result<HeldFolder> HeldFolder::open(const fs::path& folder) {
+  TRY(const auto* const name, system_path(folder));
+  const int descriptor = ::open(name, O_PATH | O_NOFOLLOW | O_CLOEXEC);
+  if (descriptor < 0) return system_failure();
+  HeldFolder held(descriptor);
+  TRY(const auto found, descriptor_status(descriptor));
+  if (!S_ISDIR(found.st_mode)) return system_failure(S_ISLNK(found.st_mode) ? ELOOP : ENOTDIR);
+  return held;
+}
+
+HeldFolder::HeldFolder(HeldFolder&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
+
+HeldFolder& HeldFolder::operator=(HeldFolder&& other) noexcept {
+  std::swap(descriptor_, other.descriptor_);
+  return *this;
+}
+
+HeldFolder::~HeldFolder() {
+  if (descriptor_ >= 0) ::close(descriptor_);
+}
+
+fs::path HeldFolder::path() const { return fmt::format("/proc/self/fd/{}", descriptor_); }
+
 // ---- reading -------------------------------------------------------------------------------------------------------
 
 Result<std::string> read_file(const fs::path& file, std::size_t most) {
@@ -340,6 +371,9 @@ Result<std::size_t> FileReader::read(char* buffer, std::size_t size) {
 
 Result<EntryStatus> FileReader::status() const { return status_of(descriptor_); }
 
+bool FileReader::is_open_elsewhere() { return !lease(descriptor_, F_WRLCK); }
+bool FileReader::keep_writers_out() { return lease(descriptor_, F_RDLCK); }
+
 Result<HashedFile> hash_file_with_size(const fs::path& file) {
   TRY(auto reader, FileReader::open(file).or_say("Unable to read cached file: "));
   TRY(const auto status, reader.status().or_say("Unable to inspect cached file: "));
@@ -361,7 +395,9 @@ Result<FileWriter> FileWriter::open(const fs::path& file, Opening how) {
                       : how == Opening::replace  ? O_TRUNC
                       : how == Opening::append   ? O_APPEND
                                                  : 0;
-  const int flags = O_WRONLY | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | special;
+  // Some disks of other computers give a shared lock only to those who can read.
+  const int access = how == Opening::keep ? O_RDWR : O_WRONLY;
+  const int flags = access | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | special;
   TRY(const int descriptor, uninterrupted([&] { return ::open(name, flags, own_file); }));
   FileWriter writer(descriptor);
   if (how != Opening::create_new) TRY(require_regular(descriptor));

@@ -65,6 +65,22 @@ class FolderReader {
   std::unique_ptr<void, Close> stream_;
 };
 
+/// A folder held open. What is reached through its path() lies in that very folder, whatever has happened to its name.
+class HeldFolder {
+ public:
+  /// A link in its place fails with ELOOP, another thing with ENOTDIR.
+  static Result<HeldFolder> open(const fs::path& folder);
+  HeldFolder(HeldFolder&&) noexcept;
+  HeldFolder& operator=(HeldFolder&&) noexcept;
+  ~HeldFolder();
+
+  fs::path path() const;
+
+ private:
+  explicit HeldFolder(int descriptor) : descriptor_(descriptor) {}
+  int descriptor_ = -1;
+};
+
 // ---- reading -------------------------------------------------------------------------------------------------------
 
 /// A regular file as a whole, links followed; more than `most` bytes fail with EFBIG.
@@ -82,6 +98,10 @@ class FileReader {
   /// Fills the buffer as far as the file goes; 0 at its end.
   Result<std::size_t> read(char* buffer, std::size_t size);
   Result<EntryStatus> status() const;
+  /// Whether anybody else has the file open or runs it. Until this reader closes, others who want to open it wait.
+  bool is_open_elsewhere();
+  /// Others who want to write the file wait until this reader closes. False when somebody writes it already.
+  bool keep_writers_out();
   int descriptor() const { return descriptor_; }
 
  private:

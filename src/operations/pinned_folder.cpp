@@ -1,0 +1,88 @@
+#include "operations/pinned_folder.hpp"
+
+#include <algorithm>
+#include <cerrno>
+
+namespace hub {
+namespace {
+
+constinit std::mutex update_cache;
+
+bool is_one_of(int code, std::initializer_list<int> codes) { return std::ranges::find(codes, code) != codes.end(); }
+
+Result<void> require_direct_child(const fs::path& name) {
+  if (name.has_filename() && name.filename() == name && name != "." && name != "..") return {};
+  return fail("Disposable cache file must be a direct child of its locked directory.");
+}
+
+Result<HeldFolder> open_component(const fs::path& path) {
+  if (const auto status = inspect(path); !status && is_not_found(status.error()))
+    if (const auto created = create_folder(path); !created && created.error().system_code != EEXIST)
+      return fail("Unable to create Hub update cache");
+  auto folder = HeldFolder::open(path);
+  if (folder) return folder;
+  if (is_one_of(folder.error().system_code, {ELOOP, ENOTDIR}))
+    return fail("Hub update cache must be a real directory, not a link or reparse point.");
+  return fail("Unable to lock the Hub update directory.");
+}
+
+}  // namespace
+
+Result<LockedCacheDirectory> open_locked_cache_directory(const fs::path& path) {
+  if (!path.is_absolute()) return fail("Hub update cache must be absolute.");
+  TRY(auto folder, HeldFolder::open(path.root_path()));
+  for (const auto& component : path.relative_path()) {
+    if (component.empty()) continue;  // a separator at the end
+    if (component == "." || component == "..") return fail("Invalid update cache component.");
+    TRY(folder, open_component(folder.path() / component));
+  }
+  return LockedCacheDirectory(path, std::move(folder));
+}
+
+Result<void> require_single_link_regular_file(const Result<EntryStatus>& status) {
+  if (!status) return fail("Unable to inspect Hub installer");
+  if (status->kind != EntryKind::file) return fail("Hub installer must be a regular file.");
+  if (status->hard_links != 1) return fail("Linked Hub installers are refused.");
+  return {};
+}
+
+Result<FileReader> open_update_file_no_follow(const fs::path& path) {
+  if (const auto status = inspect(path)) TRY(require_single_link_regular_file(status));
+  auto file = FileReader::open(path, /*link_refused=*/true);
+  if (!file || !file->keep_writers_out())
+    return fail("Le fichier de mise à jour est indisponible ou utilisé par un autre programme.");
+  TRY(require_single_link_regular_file(file->status()));
+  return file;
+}
+
+Result<void> refresh_verified_cache_file(const LockedCacheDirectory& folder, const fs::path& name) {
+  TRY(require_direct_child(name));
+  const auto status = inspect(folder / name);
+  if (!status) return fail("Unable to refresh a verified cache file safely.");
+  TRY(require_single_link_regular_file(status));
+  if (!set_modified(folder / name, now())) return fail("Unable to refresh verified cache retention.");
+  return {};
+}
+
+Result<bool> remove_disposable_cache_file(const LockedCacheDirectory& folder, const fs::path& name) {
+  TRY(require_direct_child(name));
+  if (const auto status = inspect(folder / name)) TRY(require_single_link_regular_file(status));
+  auto file = FileReader::open(folder / name, /*link_refused=*/true);
+  if (!file) {
+    if (is_one_of(file.error().system_code, {ENOENT, EACCES, EPERM})) return false;
+    return fail("Unable to open a disposable cache file safely.");
+  }
+  if (file->is_open_elsewhere()) return false;
+  const auto removed = remove_file(folder / name);
+  if (!removed && !is_one_of(removed.error().system_code, {ENOENT, EACCES, EPERM, EBUSY}))
+    return fail("Unable to remove a disposable cache file safely.");
+  return removed.has_value();
+}
+
+Result<std::unique_lock<std::mutex>> lock_signed_update_cache() {
+  std::unique_lock lock(update_cache, std::try_to_lock);
+  if (!lock) return fail("Une mise à jour du Hub utilise actuellement ce cache. Réessayez à la fin de l’opération.");
+  return lock;
+}
+
+}  // namespace hub
