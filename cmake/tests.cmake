@@ -6,6 +6,7 @@ include(GoogleTest)
 file(GLOB_RECURSE tests CONFIGURE_DEPENDS src/*_test.cpp tests/*_test.cpp)
 add_executable(hub-tests ${tests})
 target_link_libraries(hub-tests PRIVATE hub GTest::gmock GTest::gtest_main)
+add_dependencies(hub-tests hub-call)
 gtest_discover_tests(hub-tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
 
 add_test(NAME rooms COMMAND ${PROJECT_SOURCE_DIR}/tests/rooms.sh)

@@ -1,0 +1,58 @@
+// The Hub without its window, for development and tests: one call a line in, one answer or event a line out.
+//
+//   {"id": 1, "command": "get_installed_addons", "args": {}}      {"id":1,"ok":[...]}     {"id":1,"error":"..."}
+//                                                                 {"event":"...","payload":{...}}
+//
+// Several calls may run at once. At the end of input it waits for the last answers. With --no-start it leaves out the
+// work that the program does at its start.
+
+#include <cstdio>
+#include <iostream>
+#include <mutex>
+
+#include "platform/user_folders.hpp"
+#include "shell/dispatcher.hpp"
+#include "shell/start_up.hpp"
+
+using namespace hub;
+
+namespace {
+
+void print_line(const std::string& line) {
+  static std::mutex one_at_a_time;
+  const std::lock_guard lock(one_at_a_time);
+  fmt::print("{}\n", line);
+  std::fflush(stdout);
+}
+
+std::string text_of(const Json* value) {
+  std::string text;
+  write_json(text, value ? *value : Json());
+  return text;
+}
+
+void call(Dispatcher& dispatcher, std::string_view line) {
+  const auto parsed = parse_json(line);
+  const auto* command = parsed ? parsed->find("command") : nullptr;
+  if (!command || !command->if_text()) return print_line(R"({"id":null,"error":"This line is no call."})");
+  const auto* arguments = parsed->find("args");
+  dispatcher.call(*command->if_text(), arguments ? *arguments : Json(Json::Object()),
+                  [id = text_of(parsed->find("id"))](const std::string& answer) {
+                    print_line(fmt::format("{{\"id\":{},{}", id, answer.substr(1)));
+                  });
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  set_default_data_folders();
+  const bool starts = count < 2 || arguments[1] != std::string_view("--no-start");
+  const Application application{
+      .emit =
+          [](std::string_view event, const std::string& payload) {
+            print_line(fmt::format("{{\"event\":{},\"payload\":{}}}", write_record(std::string(event)), payload));
+          },
+      .exit = [](int status) { std::_Exit(status); }};
+  Dispatcher dispatcher(all_commands(), application, starts ? start_up : nullptr);
+  for (std::string line; std::getline(std::cin, line);) call(dispatcher, line);
+}
