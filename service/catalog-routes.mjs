@@ -2,18 +2,25 @@
 
 import { document, json } from './answers.mjs'
 import { route } from './routes.mjs'
-import { sha256 } from './signing.mjs'
+import { asHtml } from './world/texts.mjs'
 
 const account = '/api/index.php/v1/talvena-hub'
 const unknown = json({ error: 'not_found' }, 404)
 
-const paragraphs = texts => texts.map(text => `<p>${text}</p>`).join('')
-
 export function catalogRoutes(catalog) {
-  const documentOf = bytes => request => document(request, bytes(), { tag: sha256(bytes()) })
   const drawn = draw => async request => {
     const bytes = await draw(request.digest)
     return bytes ? document(request, bytes, { type: 'image/png', tag: request.digest }) : unknown
+  }
+
+  function displayIndex(request) {
+    const { display, displayTag } = catalog.documents()
+    return document(request, display, { tag: displayTag })
+  }
+
+  function compactIndex(request) {
+    const { index, indexTag } = catalog.documents()
+    return document(request, index, { tag: indexTag })
   }
 
   function publication(request) {
@@ -23,11 +30,11 @@ export function catalogRoutes(catalog) {
 
   function presentation({ addonId, query }) {
     const { release } = catalog.entries.get(query.get('publicationId')) ?? {}
-    const language = query.get('language'), texts = release?.description[language?.slice(0, 2)]
-    if (!texts || release.addonId !== addonId || release.addonVersionId !== query.get('addonVersionId')) return unknown
+    const language = query.get('language'), text = { 'fr-FR': release?.fr, 'en-GB': release?.en }[language]
+    if (!text || release.addonId !== addonId || release.addonVersionId !== query.get('addonVersionId')) return unknown
     return json({
       schemaVersion: 'talvena-addon-presentation-1', addonId, addonVersionId: release.addonVersionId, publicationId: release.publicationId,
-      language, description: texts.join('\n\n'), descriptionHtml: paragraphs(texts),
+      language, description: text, descriptionHtml: asHtml(text),
     })
   }
 
@@ -38,8 +45,8 @@ export function catalogRoutes(catalog) {
   }
 
   return [
-    route('GET', ['web', 'bare'], '/api/catalog-index.json', documentOf(catalog.display)),
-    route('GET', ['api', 'web', 'bare'], '/api/v2/creator/catalog-index.json', documentOf(catalog.index)),
+    route('GET', ['web', 'bare'], '/api/catalog-index.json', displayIndex),
+    route('GET', ['api', 'web', 'bare'], '/api/v2/creator/catalog-index.json', compactIndex),
     route('GET', ['api', 'web', 'bare'], '/api/v2/creator/publications/:publicationId.json', publication),
     route('GET', ['api', 'web', 'bare'], `${account}/public-addons/:addonId/presentation`, presentation),
     route('GET', ['api'], '/api/v2/creator/objects/packages/:addonId/:publicationId/:digest.tvpkg', publicPackage),

@@ -2,7 +2,7 @@
 
 import { availableParallelism } from 'node:os'
 import { origin, settings } from './settings.mjs'
-import { sha256, signature } from './signing.mjs'
+import { sha256, sha256OfPieces, signature } from './signing.mjs'
 import { uuid } from './world/identity.mjs'
 import { makePackage } from './world/package.mjs'
 import { picture } from './world/pictures.mjs'
@@ -12,39 +12,50 @@ const catalogId = 'talvena-production'
 const pictureWidth = 1280, thumbnailWidth = 480
 const keptArchives = 4
 
-// Completes an add-on of the world with what follows from its name and version.
-const release = addon => ({
-  dependencies: [], conflicts: [], folders: [{ folder: addon.slug, slug: addon.slug, size: addon.size * 1024 }], ...addon,
+// One version of an add-on of the world, with its identities and what the add-on leaves out.
+const release = (addon, version = addon.version) => ({
+  dependencies: [], conflicts: [], folders: [{ folder: addon.slug, size: addon.size }], ...addon, version,
   addonId: uuid('add-on', addon.slug),
-  addonVersionId: uuid('version', addon.slug, addon.version),
-  publicationId: uuid('publication', addon.slug, addon.version),
+  addonVersionId: uuid('version', addon.slug, version),
+  publicationId: uuid('publication', addon.slug, version),
 })
 
 export async function createCatalog(addons) {
   // The Hub refuses a sequence that it has seen pass, also one of an earlier run: time gives ever greater ones.
   let sequence = Date.now()
   let documents
-  const entries = new Map(), revoked = new Set(), drawings = new Map(), archives = new Map()
+  const entries = new Map()                                      // publication id → { release, payload, bytes, descriptor, card }
+  const offered = new Map()                                      // add-on id → the publication id of its card
+  const revoked = new Set(), archives = new Map()
+  const drawings = new Map()                                     // PNG digest → what is drawn
+  const drawn = new Map()                                        // what is drawn → its facts, promised
+
+  async function drawOnce(drawing) {
+    const bytes = await picture(drawing, pictureWidth), digest = sha256(bytes)
+    drawings.set(digest, drawing)
+    return { sha256: digest, byteSize: bytes.length, width: pictureWidth, height: (pictureWidth * 9) / 16 }
+  }
 
   async function draw([scene, palette, seed, altText]) {
-    const drawing = { scene, palette, seed }, bytes = await picture(drawing, pictureWidth)
-    const facts = { sha256: sha256(bytes), byteSize: bytes.length, width: pictureWidth, height: (pictureWidth * 9) / 16 }
-    drawings.set(facts.sha256, drawing)
-    return { ...facts, altText }
+    const name = `${scene} ${palette} ${seed}`
+    if (!drawn.has(name)) drawn.set(name, drawOnce({ scene, palette, seed }))
+    return { ...await drawn.get(name), altText }
   }
 
-  async function publish(addon) {
-    return enter(release(addon), await Promise.all(addon.pictures.map(draw)))
-  }
-
-  function enter(made, pictures) {
+  function publish(made, pictures) {
     const { archive, installation, canonicalManifestSha256, packageNames } = makePackage(made)
-    const facts = { packageSha256: sha256(archive), packageByteSize: archive.length, canonicalManifestSha256, installation }
+    const packageByteSize = archive.reduce((size, piece) => size + piece.length, 0)
+    const facts = { packageSha256: sha256OfPieces(archive), packageByteSize, canonicalManifestSha256, installation }
     const payload = publicationPayload(made, facts, pictures)
     const bytes = Buffer.from(JSON.stringify(envelope(payload)))
     entries.set(made.publicationId, { release: made, payload, bytes, descriptor: descriptor(payload, bytes), card: card(made, payload, packageNames) })
-    changed()
-    return made.publicationId
+    offered.set(made.addonId, made.publicationId)
+  }
+
+  function publishAll(addon, pictures) {
+    const { revoked: withdrawn = [], earlier = [] } = addon
+    for (const version of withdrawn) revoked.add(release(addon, version).publicationId)
+    for (const version of [...withdrawn, ...earlier, addon.version]) publish(release(addon, version), pictures)
   }
 
   function changed() {
@@ -70,26 +81,24 @@ export async function createCatalog(addons) {
       source: { name: 'Talvena', baseUrl: origin.web, environment: 'production' },
       creatorCatalogUrl: `${origin.api}/api/v2/creator/catalog-index.json`,
       creatorCatalogBinding: { catalogId, sequence, sha256: sha256(index) },
-      addons: [...entries.values()].map(entry => entry.card),
+      addons: [...offered.values()].map(publicationId => entries.get(publicationId).card),
     }))
-    documents = { index, display }
+    documents = { index, indexTag: sha256(index), display, displayTag: sha256(display) }
     return documents
   }
 
   const pictures = await Promise.all(addons.map(addon => Promise.all(addon.pictures.map(draw))))
-  addons.forEach((addon, i) => enter(release(addon), pictures[i]))
+  addons.forEach((addon, i) => publishAll(addon, pictures[i]))
   return {
     entries,
     revoked,
-    publish,
-    index: () => written().index,
-    display: () => written().display,
+    documents: written,
     picture: digest => drawings.has(digest) ? picture(drawings.get(digest), pictureWidth) : undefined,
     thumbnail: digest => drawings.has(digest) ? picture(drawings.get(digest), thumbnailWidth) : undefined,
 
     // Archives are made again when they are asked for: the same release always gives the same bytes.
     archive(publicationId) {
-      const known = archives.get(publicationId) ?? makePackage(entries.get(publicationId).release).archive
+      const known = archives.get(publicationId) ?? Buffer.concat(makePackage(entries.get(publicationId).release).archive)
       archives.delete(publicationId)
       archives.set(publicationId, known)
       if (archives.size > keptArchives) archives.delete(archives.keys().next().value)

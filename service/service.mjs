@@ -13,14 +13,16 @@ import { openGateway } from './gateway.mjs'
 import { findRoute } from './routes.mjs'
 import { hosts } from './settings.mjs'
 import { createSwitches, switchedAnswer } from './switches.mjs'
-import { addons } from './world/addons.mjs'
+import { addons as demonstration } from './world/addons.mjs'
+import { moreAddons } from './world/more-addons.mjs'
 
-export async function startService() {
+// addons: how many the catalogue offers; left out, those of the demonstration.
+export async function startService({ addons = demonstration.length } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'talvena-service-'))
   const certificates = createCertificates(folder, Object.values(hosts))
   const clock = { offset: 0, now: () => Date.now() + clock.offset }
   const switches = createSwitches(), log = []
-  const catalog = await createCatalog(addons)
+  const catalog = await createCatalog([...demonstration.slice(0, addons), ...moreAddons(Math.max(0, addons - demonstration.length))])
   const routes = [...catalogRoutes(catalog)]
 
   async function ownAnswer(request) {

@@ -1,9 +1,15 @@
 // Digests, canonical JSON (RFC 8785) and Ed25519 signatures as the maker makes them.
 
-import { createPrivateKey, createPublicKey, hash, sign } from 'node:crypto'
+import { createHash, createPrivateKey, createPublicKey, hash, sign } from 'node:crypto'
 import { settings } from './settings.mjs'
 
 export const sha256 = bytes => hash('sha256', bytes)
+
+export function sha256OfPieces(pieces) {
+  const digest = createHash('sha256')
+  for (const piece of pieces) digest.update(piece)
+  return digest.digest('hex')
+}
 
 // JavaScript sorts texts by UTF-16 units and writes numbers and texts exactly as RFC 8785 asks.
 export function canonicalJson(value) {

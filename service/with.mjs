@@ -2,9 +2,10 @@ import { spawn } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { constants } from 'node:os'
 import { dirname, join } from 'node:path'
+import { readOptions } from './options.mjs'
 import { startService } from './service.mjs'
 
-const command = process.argv.slice(2)
+const { options, command } = readOptions(process.argv.slice(2))
 if (!command.length) {
   console.error('Usage: service/with COMMAND...')
   process.exit(2)
@@ -13,7 +14,7 @@ if (!command.length) {
 // Native programs and web views read their authorities from this one file, so the command sees another one in its place.
 const systemBundle = '/etc/ssl/certs/ca-certificates.crt'
 
-const service = await startService()
+const service = await startService(options)
 const bundle = join(dirname(service.caFile), 'bundle.pem')
 writeFileSync(bundle, readFileSync(systemBundle, 'utf8') + readFileSync(service.caFile, 'utf8'))
 

@@ -23,7 +23,7 @@ const makers = {
       { path: `${folder}/engines.cfg`, data: config(name, { GENERALENGINEDATA: { engine_type: 0, fuel_flow_scalar: 1 } }) },
       { path: `${folder}/flight_model.cfg`, data: config(name, { WEIGHT_AND_BALANCE: { empty_weight: 1640, max_gross_weight: 2550 } }) },
       { path: `${folder}/model/${folderWord(name)}.gltf`, data: JSON.stringify({ asset: { version: '2.0', generator: author }, scenes: [{ nodes: [0] }], nodes: [{ name }] }) },
-      { path: `${folder}/model/${folderWord(name)}.bin`, data: invented(`${slug} model`, size * 0.3, 'BIN ') },
+      { path: `${folder}/model/${folderWord(name)}.bin`, data: invented(`${slug} model`, size * 0.3) },
       { path: `${texture}/texture.cfg`, data: config(name, { fltsim: { 'fallback.1': '..\\..\\..\\..\\texture' } }) },
       ...skins.map(path => ({ path, data: invented(slug + path, size * 0.175) })),
       ...(active ? [
@@ -36,19 +36,19 @@ const makers = {
   scenery({ slug, name, author, size }) {
     const place = slug.replaceAll('-', '_')
     return [
-      { path: `scenery/${folderWord(author)}/${place}.bgl`, data: invented(`${slug} scenery`, size * 0.2, 'BGL ') },
-      { path: `scenery/${folderWord(author)}/modèles/${place}_bâtiments.bgl`, data: invented(`${slug} buildings`, size * 0.3, 'BGL ') },
+      { path: `scenery/${folderWord(author)}/${place}.bgl`, data: invented(`${slug} scenery`, size * 0.2) },
+      { path: `scenery/${folderWord(author)}/modèles/${place}_bâtiments.bgl`, data: invented(`${slug} buildings`, size * 0.3) },
       { path: `scenery/${folderWord(author)}/texture/${place}_runway.dds`, data: invented(`${slug} runway`, size * 0.3) },
       { path: `scenery/${folderWord(author)}/texture/${place}_ground.dds`, data: invented(`${slug} ground`, size * 0.2) },
       { path: `ContentInfo/${slug}/lisez-moi.txt`, data: `${name}\n${author}\n` },
     ]
   },
 
-  livery({ slug, name, author, size }) {
-    const folder = `SimObjects/Airplanes/${folderWord(name)}`
+  livery({ slug, name, author, size, dependencies: [{ label = 'Sterne 600' } = {}] }) {
+    const folder = `SimObjects/Airplanes/${folderWord(name)}`, base = `..\\${folderWord(label)}`
     return [
-      { path: `${folder}/aircraft.cfg`, data: config(name, { VARIATION: { base_container: '"..\\Sterne600"' }, 'FLTSIM.0': { title: `"${name}"`, ui_variation: `"${name}"`, ui_createdby: `"${author}"` } }) },
-      { path: `${folder}/TEXTURE.${folderWord(slug)}/texture.cfg`, data: config(name, { fltsim: { 'fallback.1': '..\\..\\Sterne600\\texture' } }) },
+      { path: `${folder}/aircraft.cfg`, data: config(name, { VARIATION: { base_container: `"${base}"` }, 'FLTSIM.0': { title: `"${name}"`, ui_variation: `"${name}"`, ui_createdby: `"${author}"` } }) },
+      { path: `${folder}/TEXTURE.${folderWord(slug)}/texture.cfg`, data: config(name, { fltsim: { 'fallback.1': `..\\${base}\\texture` } }) },
       { path: `${folder}/TEXTURE.${folderWord(slug)}/FUSELAGE_ALBD.PNG.DDS`, data: invented(slug, size) },
     ]
   },
@@ -56,13 +56,15 @@ const makers = {
   utility({ slug, name, active, size }) {
     const panel = `html_ui/InGamePanels/${folderWord(name)}`
     return [
-      { path: `InGamePanels/${slug}.spb`, data: invented(`${slug} panel`, 2 * kilobyte, 'SPB ') },
+      { path: `InGamePanels/${slug}.spb`, data: invented(`${slug} panel`, 2 * kilobyte) },
       { path: `${panel}/${folderWord(name)}.html`, data: `<!doctype html><title>${name}</title><ingame-ui id="${slug}"></ingame-ui>\n` },
       { path: `${panel}/${folderWord(name)}.css`, data: `#${slug} { display: grid; }\n` },
       { path: `${panel}/images/atlas.dds`, data: invented(slug, size) },
       ...(active ? [reviewed.script(`${panel}/${folderWord(name)}.js`, name)] : []),
     ]
   },
+
+  brief: ({ slug, size }) => [{ path: `texture/${slug}.dds`, data: invented(slug, size) }],
 }
 
 const contentTypes = { aircraft: 'AIRCRAFT', scenery: 'SCENERY', livery: 'LIVERY', utility: 'MISC' }
@@ -71,8 +73,8 @@ const contentTypes = { aircraft: 'AIRCRAFT', scenery: 'SCENERY', livery: 'LIVERY
 const fileTime = date => (Date.parse(date) / 1000 + 11644473600) * 1e7
 
 // One simulator package: its own files, then the manifest and the layout that the simulator reads.
-export function simulatorPackage({ type, name, author, version, updatedAt, ...more }) {
-  const files = makers[type]({ name, author, ...more })
+export function simulatorPackage({ type, name, author, version, updatedAt, brief, ...more }) {
+  const files = makers[brief ? 'brief' : type]({ name, author, ...more, size: more.size * kilobyte })
   const layout = files.map(({ path, data }) => ({ path, size: Buffer.byteLength(data), date: fileTime(updatedAt) }))
   const manifest = {
     dependencies: [], content_type: contentTypes[type], title: name, manufacturer: '', creator: author,

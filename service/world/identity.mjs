@@ -13,11 +13,12 @@ export function uuid(...names) {
   return bytes.toString('hex').replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
 }
 
+// Noise that bears a harmless mark every 64 bytes, so that each piece from there on looks like a texture.
 const noise = createCipheriv('aes-128-ctr', namespace, Buffer.alloc(16)).update(Buffer.alloc(1 << 20))
+for (let at = 0; at < noise.length; at += 64) noise.write('DDS ', at)
 
-// Bytes that look packed, begin with a harmless mark, and differ from name to name.
-export function invented(name, size, mark = 'DDS ') {
-  const bytes = Buffer.alloc(size, noise.subarray(crc32(name) % (1 << 19)))
-  bytes.write(mark)
-  return bytes
+// Bytes that look packed and differ from name to name.
+export function invented(name, size) {
+  const from = (crc32(name) % (1 << 13)) * 64, bytes = noise.subarray(from, from + size)
+  return bytes.length < Math.floor(size) ? Buffer.alloc(size, bytes) : bytes
 }

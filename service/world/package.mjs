@@ -96,8 +96,7 @@ function mapped(release) {
   }
 }
 
-// release: { slug, name, author, type, version, updatedAt, profile, targets, folders, dependencies, conflicts, manuals,
-// addonId, addonVersionId }. Answers { archive, installation, canonicalManifestSha256, packageNames }.
+// Answers { archive (in pieces), installation, canonicalManifestSha256, packageNames } of a release (catalog.mjs).
 export function makePackage(release) {
   const { profile, targets, dependencies, conflicts } = release
   const { files, contract, documentation } = profiles[profile](release)
@@ -120,7 +119,7 @@ export function makePackage(release) {
       { path: '_talvena/canonical-package-manifest.json', data: manifestText },
       ...folders.map(path => ({ path, data: '' })),
       ...files,
-    ]),
+    ], !release.brief),
     installation,
     canonicalManifestSha256: sha256(manifestText),
     packageNames: release.folders.map(({ folder }) => folder),

@@ -11,6 +11,14 @@ const simulator = target => ({
   installationRoot: target.endsWith('community2024') ? 'community2024' : 'community',
 })
 
+// Most versions were tested in the Hub; some were approved without.
+function verification({ untested }, part) {
+  const report = { verificationRunId: part('verification'), artifactId: part('report'), sha256: sha256(part('report')) }
+  if (!untested) return { verification: { ...report, hubTestRunId: part('test') } }
+  const approvalDecisionId = part('approval')
+  return { approvalDecisionId, verification: { ...report, nativeHubTest: { status: 'not-performed', approvalDecisionId } } }
+}
+
 export const packagePath = ({ addonId, publicationId }, digest) =>
   `/api/v2/creator/objects/packages/${addonId}/${publicationId}/${digest}.tvpkg`
 
@@ -27,9 +35,7 @@ export function publicationPayload(release, facts, pictures) {
     publishedArtifact: { publicUrl: origin.api + packagePath(release, facts.packageSha256) },
     compatibility: { schemaVersion: 'compatibility-1', simulators: release.targets.map(simulator) },
     sourceCandidate: { candidateRunId: part('run'), artifactId: part('package'), manifestArtifactId: part('manifest') },
-    verification: {
-      verificationRunId: part('verification'), artifactId: part('report'), sha256: sha256(part('report')), hubTestRunId: part('test'),
-    },
+    ...verification(release, part),
     screenshots: pictures.map(({ altText, ...picture }, i) => ({
       screenshotId: part('screenshot', i), position: i + 1, primary: i === 0, altText, ...picture, mimeType: 'image/png',
       publishedArtifact: { artifactId: part('picture', i), artifactClass: 'screenshot-public', publicUrl: `${origin.web}/images/${picture.sha256}.png` },
