@@ -15,6 +15,13 @@ struct SignedConflict {
   std::string package_name, label, severity, note;
 };
 
+struct SignedDependency {
+  std::string id, label, kind;
+  bool required = false;
+  std::string note;
+  std::optional<std::string> addon_id;  // always there for the kind "addon"
+};
+
 /// One folder of the archive that becomes one package folder of a target.
 struct PackageMapping {
   std::optional<std::string> source_id;
@@ -42,6 +49,18 @@ struct InstallRecipe {
   std::vector<InstalledFile> installed_required_files;
 };
 
+/// The signed installation object, read whole. A profile has either a root folder or mappings.
+struct InstallationContract {
+  std::string profile;
+  std::vector<std::string> targets;
+  std::string root_folder;
+  std::vector<std::string> required_files;  // of tvpkg-1 alone
+  std::optional<InstallRecipe> recipe;      // of install-recipe-1 alone
+  std::vector<PackageMapping> mappings;
+  std::vector<SignedDependency> dependencies;
+  std::vector<SignedConflict> conflicts;
+};
+
 /// What exactly was signed for one package and one target.
 struct SignedInstallAuthorization {
   std::optional<std::uint64_t> catalog_sequence, package_byte_size;
@@ -52,7 +71,9 @@ struct SignedInstallAuthorization {
   std::optional<InstallRecipe> recipe;  // of install-recipe-1 alone
 };
 
-/// Both take the signed installation object.
+Result<InstallationContract> read_installation_contract(const Json& installation);
+
+// Parts of the same object, for those who hold nothing else of it.
 Result<std::vector<PackageMapping>> parse_package_mappings(const Json& installation);
 Result<InstallRecipe> parse_install_recipe_v1(const Json& installation);
 

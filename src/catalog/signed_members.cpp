@@ -1,0 +1,66 @@
+#include "catalog/signed_members.hpp"
+
+#include <algorithm>
+#include <ranges>
+
+#include "base/path_rules.hpp"
+
+namespace hub {
+
+bool is_any_text(std::string_view) { return true; }
+
+bool is_not_empty(std::string_view text) { return !text.empty(); }
+
+bool is_catalog_identifier(std::string_view text) {
+  const auto letter_or_digit = [](char c) {
+    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+  };
+  return !text.empty() && text.size() <= 191 && letter_or_digit(text[0]) &&
+         std::ranges::all_of(text, [&](char c) { return letter_or_digit(c) || c == '.' || c == '_' || c == '-'; });
+}
+
+bool is_signed_digest(std::string_view text) {
+  return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == text.npos;
+}
+
+bool is_signed_path(std::string_view text) {
+  if (text.size() > 240 || std::ranges::count(text, '/') >= 32 || normalize_managed_relative_path(text) != text)
+    return false;
+  return std::ranges::none_of(text | std::views::split('/'), [](auto part) {
+    const std::string_view component(part.begin(), part.end());
+    return trim_white_space(component).data() != component.data();
+  });
+}
+
+bool is_signed_folder_name(std::string_view text) {
+  return text.size() <= 191 && !text.contains('/') && is_signed_path(text) && validate_package_name(text);
+}
+
+Result<std::string> signed_text(const Json& object, std::string_view key, TextRule* rule) {
+  const auto* member = object.find(key);
+  const auto* text = member ? member->if_text() : nullptr;
+  TRY(require_signed(text && rule(*text), key));
+  return *text;
+}
+
+Result<std::optional<std::string>> optional_signed_text(const Json& object, std::string_view key, TextRule* rule) {
+  if (!object.find(key)) return std::nullopt;
+  TRY(auto text, signed_text(object, key, rule));
+  return text;
+}
+
+Result<std::uint64_t> signed_number(const Json& object, std::string_view key, std::uint64_t least, std::uint64_t most) {
+  const auto* member = object.find(key);
+  const auto* number = member ? member->if_unsigned() : nullptr;
+  TRY(require_signed(number && *number >= least && *number <= most, key));
+  return *number;
+}
+
+Result<const Json::Array*> signed_list(const Json& object, std::string_view key, std::size_t least, std::size_t most) {
+  const auto* member = object.find(key);
+  const auto* list = member ? member->if_array() : nullptr;
+  TRY(require_signed(list && list->size() >= least && list->size() <= most, key));
+  return list;
+}
+
+}  // namespace hub
