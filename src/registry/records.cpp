@@ -1,0 +1,26 @@
+#include "registry/records.hpp"
+
+#include <algorithm>
+
+#include "base/digest.hpp"
+#include "base/text.hpp"
+#include "base/uuid.hpp"
+
+namespace hub {
+
+std::string derive_installation_id(std::string_view addon_id, std::string_view target_path,
+                                   std::string_view package_name) {
+  std::string message = "talvena-installation-id-v1";
+  for (const auto part : {addon_id, target_path, package_name}) {
+    message += '\0';
+    message += to_lower(trim_white_space(part));
+  }
+  const auto digest = sha256(message);
+  Uuid id;
+  std::copy_n(digest.begin(), id.size(), id.begin());
+  id[6] = static_cast<std::uint8_t>((id[6] & 0x0F) | 0x50);
+  id[8] = static_cast<std::uint8_t>((id[8] & 0x3F) | 0x80);
+  return format_uuid(id);
+}
+
+}  // namespace hub

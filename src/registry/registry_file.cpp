@@ -1,0 +1,149 @@
+#include "registry/registry_file.hpp"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+
+#include "base/limits.hpp"
+#include "base/uuid.hpp"
+#include "platform/user_folders.hpp"
+
+namespace hub {
+namespace {
+
+constexpr std::string_view schema = "talvena-native-install-registry-2";
+constexpr std::string_view first_schema = "talvena-native-install-registry-1";
+constexpr auto integrity_states =
+    std::to_array<std::string_view>({"repair", "current", "unknown", "incomplete", "unavailable"});
+
+/// Whether something had to change.
+bool repair(NativeRegistryEntry& entry) {
+  bool changed = false;
+  if (!parse_uuid(trim_white_space(entry.installation_id))) {
+    entry.installation_id = derive_installation_id(entry.addon_id, entry.target_path, entry.package_name);
+    changed = true;
+  }
+  if (!entry.creator_addon_id && entry.creator_publication_id && parse_uuid(entry.addon_id)) {
+    entry.creator_addon_id = entry.addon_id;
+    changed = true;
+  }
+  if (std::ranges::find(integrity_states, entry.integrity_state) == integrity_states.end()) {
+    entry.integrity_state = "unknown";
+    changed = true;
+  }
+  return changed;
+}
+
+std::unexpected<Failure> too_large() { return fail("Native install registry exceeds the size limit."); }
+
+/// A failure with a system code says that the file can't be read, one without that its content is unusable.
+Result<NativeRegistry> load(const fs::path& file) {
+  const auto bytes = read_file(file, limits::registry);
+  if (!bytes && bytes.error().system_code == EFBIG) return too_large();
+  if (!bytes) return std::unexpected(bytes.error());
+  return parse_native_registry(*bytes);
+}
+
+void sort_entries(std::vector<NativeRegistryEntry>& entries) {
+  std::vector<std::pair<std::array<std::string, 2>, std::size_t>> order;
+  for (const auto& entry : entries)
+    order.push_back({{to_lower(entry.target_path), to_lower(entry.package_name)}, order.size()});
+  std::ranges::sort(order);
+  std::vector<NativeRegistryEntry> sorted;
+  sorted.reserve(entries.size());
+  for (const auto& [names, place] : order) sorted.push_back(std::move(entries[place]));
+  entries = std::move(sorted);
+}
+
+Result<void> write_update(const fs::path& file, std::string_view bytes) {
+  TRY(auto update,
+      FileWriter::open(file, Opening::create_new).or_say("Unable to create native install registry update: "));
+  TRY(update.write(bytes).or_say("Unable to write native install registry update: "));
+  TRY(update.flush().or_say("Unable to flush native install registry update: "));
+  return update.close().or_say("Unable to write native install registry update: ");
+}
+
+/// Aside first, so that the backup is whole at every moment.
+Result<void> back_up(const fs::path& file, const fs::path& backup) {
+  const fs::path aside = backup.string() + ".tmp";
+  ignore(remove_file(aside), "mostly there is none");
+  TRY(copy_file_to_free_place(file, aside));
+  return replace_file_write_through(aside, backup);
+}
+
+}  // namespace
+
+NativeRegistry empty_native_registry() { return {{std::string(schema), now_rfc3339(), {}}, true}; }
+
+Result<NativeRegistry> parse_native_registry(std::string_view bytes) {
+  if (bytes.size() > limits::registry) return too_large();
+  NativeRegistry registry;
+  auto& document = registry.document;
+  TRY(document, parse_record<NativeRegistryDocument>(bytes).or_say("Native install registry is invalid: "));
+  if (document.schema_version != schema && document.schema_version != first_schema)
+    return fail("Unsupported native install registry schema: {}.", document.schema_version);
+  registry.needs_rewrite = document.schema_version == first_schema;
+  document.schema_version = schema;
+  for (auto& entry : document.entries) registry.needs_rewrite |= repair(entry);
+  return registry;
+}
+
+Result<NativeRegistry> read_native_registry() {
+  TRY(const auto folder, resolve_registry_folder());
+  auto registry = load(folder / "installed.json");
+  if (registry) {
+    registry->is_backed_up = false;
+    return registry;
+  }
+  const bool absent = is_not_found(registry.error());
+  if (!absent && registry.error().system_code)
+    return std::move(registry).or_say("Unable to read native install registry: ");
+
+  auto backup = load(folder / "installed.json.bak");
+  if (backup) {
+    backup->needs_rewrite = true;
+    return backup;
+  }
+  const bool unreadable = backup.error().system_code != 0;
+  if (!absent && unreadable) return registry;
+  if (!absent)
+    return fail("{} The backup registry is also unusable: {}", registry.error().message, backup.error().message);
+  if (is_not_found(backup.error())) return empty_native_registry();
+  return unreadable ? std::move(backup).or_say("Unable to read native install registry backup: ") : backup;
+}
+
+Result<void> write_native_registry(NativeRegistry registry) {
+  auto& document = registry.document;
+  document.schema_version = schema;
+  document.updated_at = now_rfc3339();
+  sort_entries(document.entries);
+  const auto bytes = write_record(document, Layout::indented);
+  if (bytes.size() > limits::registry) return too_large();
+
+  TRY(const auto folder, resolve_registry_folder());
+  TRY(create_folders(folder).or_say("Unable to create native install registry folder: "));
+  const auto file = folder / "installed.json";
+  const auto update = folder / fmt::format("installed.{}.{}.tmp", getpid(), unix_milliseconds());
+  const auto publish = [&]() -> Result<void> {
+    TRY(write_update(update, bytes));
+    if (!registry.is_backed_up)
+      TRY(back_up(file, folder / "installed.json.bak").or_say("Unable to back up native install registry: "));
+    return replace_file_write_through(update, file).or_say("Unable to publish native install registry: ");
+  };
+  auto published = publish();
+  if (!published) ignore(remove_file(update), "nobody reads it");
+  return published;
+}
+
+Result<Json> read_bounded_json_file(const fs::path& file, std::size_t most, std::string_view label) {
+  TRY(const auto status, inspect(file).or_say(fmt::format("Unable to inspect {}: ", label)));
+  if (status.kind != EntryKind::file) return fail("{} must be a regular file.", label);
+  if (status.size > most) return fail("{} exceeds the native size limit.", label);
+  TRY(const auto bytes, read_file(file, most).or_say(fmt::format("Unable to read {}: ", label)));
+  if (!is_valid_utf8(bytes)) return fail("{} must be UTF-8 JSON.", label);
+  return parse_bounded_json(bytes, most, label);
+}
+
+}  // namespace hub

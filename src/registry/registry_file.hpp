@@ -1,0 +1,30 @@
+#pragma once
+// The file that says what the Hub has installed, with a copy of what it said before. A reader finds the old content or
+// the new one, whenever a write is cut short.
+//
+// Nothing here takes the registry's lock: registry_updates does, around each read and the write that follows it.
+
+#include "platform/files.hpp"
+#include "registry/records.hpp"
+
+namespace hub {
+
+struct NativeRegistry {
+  NativeRegistryDocument document;
+  bool needs_rewrite = false;  // the file should hold something else than it does
+  bool is_backed_up = true;    // false when it was read from the file itself, which the next write then keeps as backup
+};
+
+NativeRegistry empty_native_registry();
+Result<NativeRegistry> parse_native_registry(std::string_view bytes);
+
+/// Changes nothing on disk. The backup is read when the file is missing or damaged, never when it can't be opened.
+Result<NativeRegistry> read_native_registry();
+
+/// Writes what was read and then changed: its entries in order, with the present schema and time.
+Result<void> write_native_registry(NativeRegistry registry);
+
+/// A small JSON file that others may have written: a regular file of at most that size. The label opens each message.
+Result<Json> read_bounded_json_file(const fs::path& file, std::size_t most, std::string_view label);
+
+}  // namespace hub
