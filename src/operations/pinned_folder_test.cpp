@@ -7,15 +7,13 @@
 namespace hub {
 namespace {
 
-void put(const fs::path& file) { ASSERT_TRUE(FileWriter::open(file, Opening::create_new)->write("content")); }
-
 TEST(PinnedFolder, ASwappedInFolderIsNeverTouched) {
   const TemporaryFolder data;
   const auto cache = open_locked_cache_directory(data / "Hub/Cache").value();
-  put(cache / "old");
+  put_file(cache / "old");
   fs::rename(data / "Hub", data / "moved away");
   fs::create_directories(data / "Hub/Cache");
-  put(data / "Hub/Cache/old");
+  put_file(data / "Hub/Cache/old");
   EXPECT_TRUE(remove_disposable_cache_file(cache, "old").value());
   EXPECT_TRUE(is_present(data / "Hub/Cache/old"));
   EXPECT_FALSE(is_present(data / "moved away/Cache/old"));
@@ -25,7 +23,7 @@ TEST(PinnedFolder, PathsThatAreRefused) {
   const TemporaryFolder data;
   fs::create_directories(data / "real");
   fs::create_directory_symlink(data / "real", data / "link");
-  put(data / "file");
+  put_file(data / "file");
   const std::string not_real = "Hub update cache must be a real directory, not a link or reparse point.";
   const struct {
     fs::path path;
@@ -45,7 +43,7 @@ TEST(PinnedFolder, PathsThatAreRefused) {
 TEST(PinnedFolder, OnlyAnUnusedPlainFileGoes) {
   const TemporaryFolder data;
   const auto cache = open_locked_cache_directory(data.path()).value();
-  put(data / "used");
+  put_file(data / "used");
   {
     const auto reader = FileReader::open(data / "used");
     EXPECT_FALSE(remove_disposable_cache_file(cache, "used").value());
@@ -54,7 +52,7 @@ TEST(PinnedFolder, OnlyAnUnusedPlainFileGoes) {
   EXPECT_TRUE(remove_disposable_cache_file(cache, "used").value());
   EXPECT_FALSE(remove_disposable_cache_file(cache, "used").value());
 
-  put(data / "kept");
+  put_file(data / "kept");
   fs::create_symlink(data / "kept", data / "link");
   EXPECT_EQ(remove_disposable_cache_file(cache, "link").error().message, "Hub installer must be a regular file.");
   fs::create_hard_link(data / "kept", data / "twin");

@@ -12,16 +12,11 @@ namespace {
 
 using testing::ElementsAre;
 
-void put(const fs::path& file, std::string_view bytes) {
-  auto writer = FileWriter::open(file, Opening::create_new);
-  ASSERT_TRUE(writer && writer->write(bytes) && writer->close()) << file;
-}
-
 std::string content(const fs::path& file) { return read_file(file, 1 << 20).value_or("(unreadable)"); }
 
 TEST(Files, OneThatGrewOrIsNoFileIsNeverReadWhole) {
   const TemporaryFolder folder;
-  put(folder / "ten", "0123456789");
+  put_file(folder / "ten", "0123456789");
   EXPECT_EQ(read_file(folder / "ten", 10).value(), "0123456789");
   EXPECT_EQ(read_file(folder / "ten", 9).error().system_code, EFBIG);
   EXPECT_EQ(read_file(folder / "gone", 9).error().message, "No such file or directory (os error 2)");
@@ -34,7 +29,7 @@ TEST(Files, OneThatGrewOrIsNoFileIsNeverReadWhole) {
 
 TEST(Files, LinksAreSeenAsThemselvesAndNeverWrittenThrough) {
   const TemporaryFolder folder;
-  put(folder / "target", "kept");
+  put_file(folder / "target", "kept");
   fs::create_symlink(folder / "target", folder / "link");
   EXPECT_EQ(inspect(folder / "link")->kind, EntryKind::other);
   EXPECT_TRUE(is_file(folder / "link"));
@@ -48,8 +43,8 @@ TEST(Files, ATreeGoesWithItsLinksAndWithoutTheirTargets) {
   const TemporaryFolder folder;
   ASSERT_TRUE(create_folders(folder / "mine/deep/er"));
   ASSERT_TRUE(create_folder(folder / "other"));
-  put(folder / "other/kept", "kept");
-  put(folder / "mine/deep/file", "");
+  put_file(folder / "other/kept", "kept");
+  put_file(folder / "mine/deep/file", "");
   fs::create_directory_symlink(folder / "other", folder / "mine/deep/link");
   EXPECT_TRUE(remove_tree(folder / "mine"));
   EXPECT_TRUE(remove_tree(folder / "mine"));
@@ -59,8 +54,8 @@ TEST(Files, ATreeGoesWithItsLinksAndWithoutTheirTargets) {
 
 TEST(Files, AMoveNeverReplaces) {
   const TemporaryFolder folder;
-  put(folder / "a", "a");
-  put(folder / "b", "b");
+  put_file(folder / "a", "a");
+  put_file(folder / "b", "b");
   ASSERT_TRUE(create_folder(folder / "full") && create_folder(folder / "empty"));
   EXPECT_EQ(move_no_replace(folder / "a", folder / "b").error().system_code, EEXIST);
   EXPECT_EQ(move_no_replace(folder / "full", folder / "empty").error().system_code, EEXIST);
@@ -70,7 +65,7 @@ TEST(Files, AMoveNeverReplaces) {
 
 TEST(Files, ACopyCarriesTimeModeAndTheUsersNotes) {
   const TemporaryFolder folder;
-  put(folder / "a", std::string(200'000, 'x'));
+  put_file(folder / "a", std::string(200'000, 'x'));
   const Instant when = Instant(std::chrono::seconds(1'700'000'000)) + std::chrono::milliseconds(250);
   ASSERT_TRUE(set_modified(folder / "a", when));
   ASSERT_TRUE(write_attribute(folder / "a", "Zone.Identifier", "[ZoneTransfer]"));
@@ -86,7 +81,7 @@ TEST(Files, ACopyCarriesTimeModeAndTheUsersNotes) {
 
 TEST(Files, AFolderIsListedByName) {
   const TemporaryFolder folder;
-  for (const char* const name : {"b", "B", "a", "\xc3\xa9", ".hidden"}) put(folder / name, "");
+  for (const char* const name : {"b", "B", "a", "\xc3\xa9", ".hidden"}) put_file(folder / name, "");
   std::vector<std::string> names;
   const auto entries = list_folder(folder.path()).value();
   for (const auto& entry : entries) names.push_back(entry.name);
@@ -115,7 +110,7 @@ TEST(Files, APublishedFileIsOldOrNewWhicheverStepFails) {
 
 TEST(Files, TheDigestOfALargeFile) {
   const TemporaryFolder folder;
-  put(folder / "million", std::string(1'000'000, 'a'));
+  put_file(folder / "million", std::string(1'000'000, 'a'));
   const auto hashed = hash_file_with_size(folder / "million").value();
   EXPECT_EQ(hashed.size, 1'000'000u);
   EXPECT_EQ(hashed.sha256, "cdc76e5c9914fb9281a1c7e284d73e67f1809a48a497200e046d39ccc7112cd0");

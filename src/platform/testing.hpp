@@ -7,17 +7,22 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <map>
+#include <string>
 #include <vector>
 
-#include "base/text.hpp"
+#include "platform/files.hpp"
 
 namespace hub {
+
+/// Where flushing costs nothing.
+inline fs::path memory_folder() { return fs::exists("/dev/shm") ? "/dev/shm" : fs::temp_directory_path(); }
 
 /// A folder that goes with its content.
 class TemporaryFolder {
  public:
-  TemporaryFolder() {
-    auto name = (fs::canonical(fs::temp_directory_path()) / "hub-test-XXXXXX").string();
+  explicit TemporaryFolder(const fs::path& place = fs::temp_directory_path()) {
+    auto name = (fs::canonical(place) / "hub-test-XXXXXX").string();
     if (!mkdtemp(name.data())) std::abort();
     path_ = name;
   }
@@ -33,6 +38,25 @@ class TemporaryFolder {
  private:
   fs::path path_;
 };
+
+/// All that a folder holds, by relative path: contents of files, "(folder)", "(other)".
+inline std::map<std::string, std::string> everything_in(const fs::path& folder) {
+  std::map<std::string, std::string> found;
+  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+    auto& content = found[entry.path().lexically_relative(folder).string()];
+    if (entry.is_symlink()) content = "(other)";
+    else if (entry.is_directory()) content = "(folder)";
+    else content = read_file(entry.path(), std::size_t(1) << 30).value_or("(unreadable)");
+  }
+  return found;
+}
+
+/// Writes a file and the folders that it needs.
+inline void put_file(const fs::path& file, std::string_view content = "") {
+  if (!create_folders(file.parent_path())) std::abort();
+  auto writer = FileWriter::open(file, Opening::replace);
+  if (!writer || !writer->write(content) || !writer->close()) std::abort();
+}
 
 /// An environment variable set, or removed.
 class ScopedVariable {

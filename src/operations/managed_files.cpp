@@ -1,0 +1,169 @@
+#include "operations/managed_files.hpp"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "base/path_rules.hpp"
+#include "operations/managed_folder.hpp"
+#include "operations/quarantine_folder.hpp"
+
+namespace hub {
+namespace {
+
+Result<void> collect_files(const fs::path& folder, const std::string& prefix, std::vector<PackageFile>& files) {
+  TRY(const auto entries, list_folder(folder).or_say("Unable to inventory managed folder: "));
+  for (const auto& entry : entries) {
+    auto on_disk = prefix + entry.name;
+    if (entry.kind == EntryKind::other) return fail("Symbolic links are not supported in managed package folders.");
+    if (entry.kind == EntryKind::folder) {
+      TRY(collect_files(folder / entry.name, on_disk + '/', files));
+      continue;
+    }
+    const auto text = utf8_text(on_disk);
+    auto path = normalize_managed_relative_path(text);
+    if (!path) return fail("Unsafe file in managed package folder: {}.", text);
+    files.push_back({*std::move(path), std::move(on_disk)});
+  }
+  return {};
+}
+
+/// Files follow each other by path, so that each folder is tested once for all it holds.
+class ParentsBelow {
+ public:
+  explicit ParentsBelow(fs::path root) : root_(std::move(root)) {}
+  Result<void> check(const fs::path& file) {
+    auto parent = file.parent_path();
+    if (parent == tested_) return {};
+    TRY(resolve_community_subdirectory(root_, parent));
+    tested_ = std::move(parent);
+    return {};
+  }
+
+ private:
+  fs::path root_, tested_;
+};
+
+std::unordered_set<std::string> lowered(std::span<const std::string> paths) {
+  std::unordered_set<std::string> keys;
+  for (const auto& path : paths) keys.insert(to_lower(path));
+  return keys;
+}
+
+/// The same content has already come back: the copy in the backup is one too many.
+Result<void> drop_identical_copy(const fs::path& source, const fs::path& destination, const std::string& path) {
+  TRY(const auto status, inspect(destination).or_say("Unable to inspect rollback destination: "));
+  if (status.kind != EntryKind::file) return fail("Unsafe rollback destination: {}.", path);
+  TRY(const auto kept, hash_file_with_size(source));
+  TRY(const auto found, hash_file_with_size(destination));
+  if (kept.sha256 != found.sha256) return fail("Cannot recover managed file because destination changed: {}.", path);
+  return remove_file(source).or_say("Unable to clear recovered duplicate: ");
+}
+
+Result<void> collect_folders(const fs::path& folder, std::vector<fs::path>& folders) {
+  folders.push_back(folder);
+  TRY(const auto entries, list_folder(folder).or_say("Unable to inspect directory cleanup: "));
+  for (const auto& entry : entries) {
+    if (entry.kind == EntryKind::other) return fail("Refusing to traverse a linked cleanup path.");
+    if (entry.kind == EntryKind::folder) TRY(collect_folders(folder / entry.name, folders));
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path& package_folder) {
+  TRY(require_real_directory(package_folder, "managed package root"));
+  std::vector<PackageFile> files;
+  TRY(collect_files(package_folder, "", files));
+  std::ranges::sort(files, {}, &PackageFile::path);
+  return files;
+}
+
+Result<std::vector<PackageFile>> inventory_managed_folder_except(const fs::path& package_folder,
+                                                                 std::span<const std::string> excluded) {
+  const auto keys = lowered(excluded);
+  TRY(auto files, inventory_managed_package_folder(package_folder));
+  std::erase_if(files, [&](const PackageFile& file) { return keys.contains(to_lower(file.path)); });
+  return files;
+}
+
+Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, const fs::path& staging,
+                                           std::span<const std::string> managed) {
+  TRY(require_real_directory(previous_package, "previous package"));
+  TRY(require_real_directory(staging, "install staging"));
+  TRY(const auto user_files, inventory_managed_folder_except(previous_package, managed));
+  if (user_files.empty()) return {};
+  // The simulator ignores letter case, so that a name differing by it alone would hide one of the two files.
+  std::unordered_set<std::string> brought;
+  TRY(const auto new_files, inventory_managed_package_folder(staging));
+  for (const auto& file : new_files) brought.insert(to_lower(file.path));
+
+  ParentsBelow parents(previous_package);
+  for (const auto& file : user_files) {
+    const auto source = previous_package / file.on_disk, destination = staging / file.on_disk;
+    if (brought.contains(to_lower(file.path)) || is_present(destination))
+      return fail("Update would overwrite unmanaged user file: {}.", file.path);
+    TRY(const auto status, inspect(source).or_say("Unable to inspect unmanaged user file: "));
+    if (status.kind != EntryKind::file)
+      return fail("Refusing to preserve linked or unsupported user file: {}.", file.path);
+    TRY(parents.check(source));
+    TRY(create_managed_directory(staging, destination.parent_path()));
+    TRY(copy_file_to_free_place(source, destination)
+            .or_say(fmt::format("Unable to preserve user file {}: ", file.path)));
+  }
+  return {};
+}
+
+Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs::path& package_folder) {
+  TRY(require_real_directory(backup, "rollback backup"));
+  if (!is_present(package_folder)) {
+    TRY(require_real_directory(package_folder.parent_path(), "Community target"));
+    TRY(create_folder(package_folder).or_say("Unable to recreate package directory: "));
+  }
+  TRY(require_real_directory(package_folder, "recovered package"));
+  TRY(const auto files, inventory_managed_package_folder(backup));
+  ParentsBelow parents(backup);
+  for (const auto& file : files) {
+    const auto source = backup / file.on_disk, destination = package_folder / file.on_disk;
+    TRY(parents.check(source));
+    TRY(const auto status, inspect(source).or_say("Unable to inspect rollback source: "));
+    if (status.kind != EntryKind::file) return fail("Unsafe rollback source: {}.", file.path);
+    if (is_present(destination)) {
+      TRY(drop_identical_copy(source, destination, file.path));
+      continue;
+    }
+    TRY(create_managed_directory(package_folder, destination.parent_path()));
+    TRY(move_no_replace_unflushed(source, destination)
+            .or_say(fmt::format("Unable to restore managed file {}: ", file.path)));
+  }
+  if (files.empty()) return {};
+  return flush_volume(package_folder).or_say("Unable to flush restored managed files: ");
+}
+
+Result<void> remove_empty_package_directories(const fs::path& folder) {
+  if (!is_present(folder)) return {};
+  TRY(const auto status, inspect(folder).or_say("Unable to inspect cleanup path: "));
+  if (status.kind != EntryKind::folder) return fail("Refusing to traverse a linked cleanup path.");
+  std::vector<fs::path> folders;  // each before those inside it
+  TRY(collect_folders(folder, folders));
+  for (auto inner = folders.rbegin(); inner != folders.rend(); ++inner) {
+    TRY(const auto entries, list_folder(*inner).or_say("Unable to inspect empty directory: "));
+    if (entries.empty()) TRY(remove_empty_folder(*inner).or_say("Unable to remove empty directory: "));
+  }
+  return {};
+}
+
+Result<void> discard_failed_deploy(const fs::path& package_folder, const std::optional<fs::path>& backup,
+                                   const fs::path& staging) {
+  const auto community = package_folder.parent_path();
+  TRY(require_real_directory(community, "Community target"));
+  TRY(remove_community_subdirectory(community, staging, "Unable to clear failed staging folder: "));
+  if (inspect(package_folder))
+    TRY(move_folder_to_quarantine(community, package_folder.filename().native())
+            .or_say("Unable to remove failed deployed package: "));
+  if (!backup || !is_present(*backup)) return {};
+  TRY(resolve_community_subdirectory(community, *backup));
+  return move_no_replace(*backup, package_folder).or_say("Unable to restore previous package: ");
+}
+
+}  // namespace hub

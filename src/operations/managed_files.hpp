@@ -1,0 +1,40 @@
+#pragma once
+// The files inside one package folder: the managed ones, which the Hub installed, and the user's own, which every
+// update and removal must keep. No link is followed, and a folder that holds one is refused. Callers hold the package's
+// lock.
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/files.hpp"
+
+namespace hub {
+
+struct PackageFile {
+  std::string path;     // as manifests name it: NFC, with "/"
+  std::string on_disk;  // as the disk spells it: other systems decompose accented letters
+};
+
+/// By path.
+Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path& package_folder);
+/// Without some paths, letter case ignored.
+Result<std::vector<PackageFile>> inventory_managed_folder_except(const fs::path& package_folder,
+                                                                 std::span<const std::string> excluded);
+
+/// Copies the user's own files of the previous version into the new one, and refuses to replace any file there.
+Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, const fs::path& staging,
+                                           std::span<const std::string> managed);
+
+/// Moves every file back, on disk before this returns. Refuses to replace one that changed; can be repeated.
+Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs::path& package_folder);
+
+/// The folder itself included, when nothing but empty folders is in it.
+Result<void> remove_empty_package_directories(const fs::path& folder);
+
+/// After the staging folder could not be moved to the package's place: the previous package returns. What has taken its
+/// place is not the Hub's, and goes into quarantine.
+Result<void> discard_failed_deploy(const fs::path& package_folder, const std::optional<fs::path>& backup,
+                                   const fs::path& staging);
+
+}  // namespace hub

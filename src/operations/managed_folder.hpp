@@ -1,0 +1,35 @@
+#pragma once
+// What really stands in a simulator's Community folder, which belongs to the user and to other programs too: every
+// folder there is reached through real folders only, never through a link. A test vouches for the moment alone, so
+// callers repeat it right before a step that cannot be undone.
+
+#include <string>
+#include <string_view>
+
+#include "platform/files.hpp"
+
+namespace hub {
+
+/// The label names the folder in the messages.
+Result<void> require_real_directory(const fs::path& folder, std::string_view label);
+
+/// Creates what is missing of `target` below `root`, level by level.
+Result<void> create_managed_directory(const fs::path& root, const fs::path& target);
+
+/// Succeeds when the folder lies in the root, and all levels between them are real folders.
+Result<void> resolve_community_subdirectory(const fs::path& root, const fs::path& folder);
+
+/// Deletes such a folder with all it holds; nothing there is no failure. `what` stands before the cause.
+Result<void> remove_community_subdirectory(const fs::path& root, const fs::path& folder, std::string_view what);
+
+struct ResolvedPackageFolder {
+  fs::path community_folder, package_folder;  // both canonical
+  std::string package_name;
+};
+Result<ResolvedPackageFolder> resolve_existing_package_folder(const fs::path& community_folder,
+                                                              std::string_view package_name);
+
+/// The folder whose name a journal recorded.
+Result<fs::path> journal_child_path(const fs::path& root, std::string_view name, std::string_view prefix);
+
+}  // namespace hub

@@ -1,0 +1,12 @@
+#pragma once
+// One line for every operation on a package that ended, beside its journal. No text from outside reaches it.
+
+#include "operations/operation_journal.hpp"
+
+namespace hub {
+
+/// Outcomes: completed, rolled-back, recovered. Callers go on when this fails.
+Result<void> append_operation_history(const fs::path& folder, const DurableOperationJournal& journal,
+                                      std::string_view outcome);
+
+}  // namespace hub

@@ -1,0 +1,46 @@
+#include "operations/operation_journal.hpp"
+
+#include "base/limits.hpp"
+
+namespace hub {
+
+Result<void> write_operation_journal(const fs::path& folder, const DurableOperationJournal& journal) {
+  TRY(create_folders(folder).or_say("Unable to create operation journal folder: "));
+  return publish_file(folder, "journal.json", write_record(journal, Layout::indented),
+                      {.create = "Unable to create operation journal: ",
+                       .write = "Unable to write operation journal: ",
+                       .flush = "Unable to flush operation journal: ",
+                       .publish = "Unable to publish operation journal: "});
+}
+
+Result<void> clear_operation_journal(const fs::path& folder) {
+  const auto file = folder / "journal.json";
+  if (!is_present(file)) return {};
+  return remove_file(file).or_say("Unable to clear operation journal: ");
+}
+
+Result<fs::path> allocate_temporary_operation_folder(const fs::path& community_folder, std::string_view prefix,
+                                                     std::string_view package_name) {
+  const auto stamp = time_stamp_17();
+  for (int counter = 0; counter < 100; ++counter) {
+    auto candidate = community_folder / fmt::format("{}-{}-{}-{}", prefix, package_name, stamp, counter);
+    if (!is_present(candidate)) return candidate;
+  }
+  return fail("Unable to allocate a temporary install folder.");
+}
+
+Result<std::string> operation_path_text(const fs::path& path) {
+  auto name = path.filename().string();
+  if (name.empty() || !is_valid_utf8(name)) return fail("Unable to record temporary operation path.");
+  return name;
+}
+
+std::optional<Json> read_optional_json_document(const fs::path& file) {
+  const auto text = read_file(file, limits::install_manifest);
+  if (!text) return std::nullopt;
+  auto document = parse_json(*text);
+  if (!document) return std::nullopt;
+  return *std::move(document);
+}
+
+}  // namespace hub

@@ -1,0 +1,47 @@
+#pragma once
+// What an operation on one package is about to do, written before it does it. An operation completes new content in a
+// folder aside and moves whole folders; after an interruption the journal says which folders were meant, and the disk
+// how far it got (package_recovery).
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/record.hpp"
+#include "platform/files.hpp"
+
+namespace hub {
+
+struct DurableOperationJournal {
+  std::string schema_version = "talvena-operation-journal-1";
+  std::string operation_id;
+  std::string operation_kind;  // install, uninstall
+  std::string package_name;
+  std::string stage;  // prepared, backup-created, deploying, deployed; moving-managed-files, committed
+  std::optional<std::string> staging_name;
+  std::optional<std::string> backup_name;
+  std::string updated_at;
+};
+BOOST_DESCRIBE_STRUCT(DurableOperationJournal, (),
+                      (schema_version, operation_id, operation_kind, package_name, stage, staging_name, backup_name,
+                       updated_at))
+
+/// `folder` is the package's operation folder. On disk before this returns; after a failure the previous stage stands.
+Result<void> write_operation_journal(const fs::path& folder, const DurableOperationJournal& journal);
+Result<void> clear_operation_journal(const fs::path& folder);
+
+/// Folders beside the packages, in which an operation works. The page hides them.
+inline constexpr std::string_view installing_prefix = ".talvena-installing";
+inline constexpr std::string_view backup_prefix = ".talvena-backup";
+inline constexpr std::string_view uninstall_prefix = ".talvena-uninstall";
+
+/// A free name; creates nothing.
+Result<fs::path> allocate_temporary_operation_folder(const fs::path& community_folder, std::string_view prefix,
+                                                     std::string_view package_name);
+/// Such a folder's name, for the journal.
+Result<std::string> operation_path_text(const fs::path& path);
+
+/// Nothing for a file that is not there, not readable or no JSON.
+std::optional<Json> read_optional_json_document(const fs::path& file);
+
+}  // namespace hub

@@ -1,0 +1,87 @@
+#include "operations/support_log.hpp"
+
+#include "operations/managed_folder.hpp"
+#include "platform/file_lock.hpp"
+
+namespace hub {
+namespace {
+
+constexpr std::uint64_t most_in_generation = 262'144;
+constexpr std::size_t most_in_line = 4096;
+
+fs::path with_suffix(fs::path path, std::string_view suffix) { return path += suffix; }
+
+/// Nothing when there is no such file.
+Result<std::optional<std::uint64_t>> log_size(const fs::path& file) {
+  const auto status = inspect(file);
+  if (!status) {
+    if (is_not_found(status.error())) return std::nullopt;
+    return fail("Unable to inspect support log.");
+  }
+  if (status->kind != EntryKind::file) return fail("Support log must be a regular file.");
+  return status->size;
+}
+
+Result<void> remove_log(const fs::path& file) {
+  TRY(const auto size, log_size(file));
+  if (size && !remove_file(file)) return fail("Unable to rotate support log.");
+  return {};
+}
+
+Result<void> age_log(const fs::path& from, const fs::path& to) {
+  TRY(const auto size, log_size(from));
+  if (size && !move_no_replace(from, to)) return fail("Unable to rotate support log.");
+  return {};
+}
+
+Result<void> remove_legacy_log(const fs::path& log, std::string_view name) {
+  const fs::path only_name = name;
+  if (!only_name.has_filename() || only_name.filename() != only_name || name == "." || name == "..")
+    return fail("Invalid legacy support log name.");
+  if (only_name == log.filename()) return fail("Legacy support log must be separate.");
+  for (const char* const generation : {"", ".1", ".2"})
+    TRY(remove_log(with_suffix(log.parent_path() / only_name, generation)));
+  return {};
+}
+
+Result<void> make_room(const fs::path& log, std::size_t for_line) {
+  const auto previous = with_suffix(log, ".1"), oldest = with_suffix(log, ".2");
+  for (const auto& generation : {log, previous, oldest}) {
+    TRY(const auto size, log_size(generation));
+    if (size.value_or(0) > most_in_generation) TRY(remove_log(generation));
+  }
+  TRY(const auto size, log_size(log));
+  if (size.value_or(0) + for_line <= most_in_generation) return {};
+  TRY(remove_log(oldest));
+  TRY(age_log(previous, oldest));
+  return age_log(log, previous);
+}
+
+}  // namespace
+
+Result<void> append_support_log_line(const fs::path& log, std::optional<std::string_view> legacy_name, Json record) {
+  std::string line;
+  write_json(line, sorted_by_key(std::move(record)));
+  line += '\n';
+  if (line.size() > most_in_line) return fail("Support diagnostic exceeds the size limit.");
+
+  const auto folder = log.parent_path();
+  if (folder.empty()) return fail("Support log folder is unavailable.");
+  if (!create_folders(folder)) return fail("Unable to create support log folder.");
+  TRY(require_real_directory(folder, "Support log folder"));
+
+  const auto lock_file = with_suffix(log, ".lock");
+  TRY(log_size(lock_file));
+  const auto lock = FileLock::wait(lock_file, LockMode::exclusive);
+  if (!lock) return fail("Unable to lock support log.");
+
+  if (legacy_name) TRY(remove_legacy_log(log, *legacy_name));
+  TRY(make_room(log, line.size()));
+  auto file = FileWriter::open(log, Opening::append);
+  if (!file) return fail("Unable to open support log.");
+  if (!file->write(line)) return fail("Unable to write support log.");
+  if (!file->flush()) return fail("Unable to flush support log.");
+  return {};
+}
+
+}  // namespace hub
