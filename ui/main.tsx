@@ -1,9 +1,10 @@
 import './theme/base.css'
 import './shell/frame.css'
+import './shell/overlays.css'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
+import { HubApp } from './shell/HubApp'
 import { syncWindowTheme } from './theme/window-theme'
-import { translate } from './i18n/translate'
 
 syncWindowTheme()
 
@@ -11,7 +12,7 @@ const root = document.getElementById('root')
 if (root) {
   createRoot(root).render(
     <StrictMode>
-      <h1>{translate('Talvena Hub')}</h1>
+      <HubApp />
     </StrictMode>,
   )
 }

@@ -48,3 +48,33 @@ export const formatDuration = (seconds: number): string => {
   if (whole < 3600) return `${Math.trunc(whole / 60)} min ${whole % 60} s`
   return `${Math.trunc(whole / 3600)} h ${Math.trunc((whole % 3600) / 60)} min`
 }
+
+
+const day = 86_400
+const spans = [
+  ['year', 365 * day],
+  ['month', 30 * day],
+  ['day', day],
+  ['hour', 3600],
+  ['minute', 60],
+] as const
+
+/** How long ago, and the date and time themselves; undefined for what is no time. */
+export const formatMoment = (time: number, now: number): { relative: string; absolute: string } | undefined => {
+  const date = new Date(time)
+  if (Number.isNaN(date.getTime())) return undefined
+  const locale = resolveLocale()
+  const absolute = new Intl.DateTimeFormat(locale, {
+    day: '2-digit',
+    month: 'short',
+    year: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  }).format(date)
+  const seconds = Math.max(0, Math.floor((now - time) / 1000))
+  if (seconds < 5) return { relative: new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(0, 'second'), absolute }
+  const [unit, length] = spans.find(([, span]) => seconds >= span) ?? (['second', 1] as const)
+  const count = Math.floor(seconds / length)
+  const relative = new Intl.RelativeTimeFormat(locale).format(-(unit === 'month' ? Math.min(11, count) : count), unit)
+  return { relative, absolute }
+}

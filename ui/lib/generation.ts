@@ -2,6 +2,11 @@
 export class Generation {
   #current = 0
 
+  /** For a call that gives way to newer ones without being one itself. */
+  get current(): number {
+    return this.#current
+  }
+
   next(): number {
     return ++this.#current
   }

@@ -1,4 +1,10 @@
 import { type RefObject, useEffect, useRef } from 'react'
+import { createStore, useStore } from '../../lib/store'
+
+const openDialogs = createStore<{ stack: readonly HTMLDialogElement[] }>({ stack: [] })
+
+/** The dialog that covers everything else: what must be seen now has to stand inside it. */
+export const useTopDialog = (): HTMLDialogElement | undefined => useStore(openDialogs, ({ stack }) => stack.at(-1))
 
 type ModalDialog = {
   open: boolean
@@ -37,7 +43,9 @@ export const useModalDialog = ({ open, onClose, firstFocus }: ModalDialog) => {
     element.addEventListener('close', cancel)
     element.showModal()
     firstFocus?.current?.focus()
+    openDialogs.setState(({ stack }) => ({ stack: [...stack, element] }))
     return () => {
+      openDialogs.setState(({ stack }) => ({ stack: stack.filter((other) => other !== element) }))
       element.removeEventListener('cancel', cancel)
       element.removeEventListener('close', cancel)
       element.close()

@@ -1,0 +1,30 @@
+import { getDownloadCacheStatus, getInstallerCacheStatus } from '../bridge/commands'
+import { translate } from '../i18n/translate'
+import { Generation } from '../lib/generation'
+import { mayStart } from '../shell/busy'
+import { hub, type HubState } from '../shell/hub-state'
+import { showNotice } from '../shell/navigation'
+
+// A cache is not read while it is being cleared: the answer of the clearing is newer.
+const refresher = (read: () => Promise<Partial<HubState>>, failed: string) => {
+  const generation = new Generation()
+  return async (): Promise<void> => {
+    if (!mayStart('cacheStatus')) return
+    const own = generation.next()
+    try {
+      const status = await read()
+      if (generation.isCurrent(own)) hub.setState(status)
+    } catch {
+      if (generation.isCurrent(own)) showNotice(translate(failed))
+    }
+  }
+}
+
+export const refreshDownloadCacheStatus = refresher(
+  async () => ({ downloadCache: await getDownloadCacheStatus() }),
+  'L’espace utilisé par les téléchargements n’a pas pu être actualisé.',
+)
+export const refreshInstallerCacheStatus = refresher(
+  async () => ({ installerCache: await getInstallerCacheStatus() }),
+  'L’espace utilisé par les mises à jour du Hub n’a pas pu être actualisé.',
+)
