@@ -1,0 +1,141 @@
+#include "registry/registry_updates.hpp"
+
+#include <algorithm>
+#include <mutex>
+
+#include "base/path_rules.hpp"
+
+namespace hub {
+namespace {
+
+constinit std::mutex registry_lock;
+
+std::string target_key(const fs::path& community) { return to_lower(utf8_text(community)); }
+
+bool is_on_target(const NativeRegistryEntry& entry, std::string_view key) { return to_lower(entry.target_path) == key; }
+
+fs::path canonical_or_given(const fs::path& community) { return canonical_path(community).value_or(community); }
+
+Result<NativeRegistryDocument> current_registry() {
+  const std::lock_guard lock(registry_lock);
+  TRY(auto registry, read_native_registry());
+  return std::move(registry.document);
+}
+
+Result<void> remove_entries(const std::function<bool(const NativeRegistryEntry&)>& goes) {
+  return change_native_registry(
+      [&](NativeRegistry& registry) -> Result<bool> { return std::erase_if(registry.document.entries, goes) != 0; });
+}
+
+/// By package; fails when one package has two records.
+Result<std::vector<NativeRegistryEntry>> select_entries(const fs::path& community, std::string_view duplicates,
+                                                        const std::function<bool(const NativeRegistryEntry&)>& fits) {
+  TRY(auto document, current_registry());
+  std::map<std::string, NativeRegistryEntry> selected;
+  const auto key = target_key(community);
+  for (auto& entry : document.entries) {
+    if (!is_on_target(entry, key) || !fits(entry)) continue;
+    auto name = to_lower(entry.package_name);
+    if (!selected.emplace(std::move(name), std::move(entry)).second) return fail("{}", duplicates);
+  }
+  std::vector<NativeRegistryEntry> entries;
+  for (auto& [name, entry] : selected) entries.push_back(std::move(entry));
+  return entries;
+}
+
+}  // namespace
+
+Result<void> change_native_registry(const std::function<Result<bool>(NativeRegistry&)>& change) {
+  const std::lock_guard lock(registry_lock);
+  TRY(auto registry, read_native_registry());
+  TRY(const bool changed, change(registry));
+  if (!changed) return {};
+  return write_native_registry(std::move(registry));
+}
+
+Result<void> upsert_native_registry_entry(NativeRegistryEntry entry, const fs::path& community) {
+  return change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
+    const auto target = canonical_or_given(community);
+    std::erase_if(registry.document.entries, [&, key = target_key(target)](const NativeRegistryEntry& old) {
+      return old.installation_id == entry.installation_id ||
+             (is_on_target(old, key) && ascii_case_insensitive_equals(old.package_name, entry.package_name));
+    });
+    entry.target_path = utf8_text(target);
+    registry.document.entries.push_back(std::move(entry));
+    return true;
+  });
+}
+
+Result<void> upsert_bundle_registry_records(std::vector<NativeRegistryEntry> records, const fs::path& community) {
+  if (records.empty()) return fail("Bundle registry update has no installation records.");
+  return change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
+    replace_bundle_records(registry.document.entries, std::move(records), canonical_or_given(community));
+    return true;
+  });
+}
+
+void replace_bundle_records(std::vector<NativeRegistryEntry>& entries, std::vector<NativeRegistryEntry> records,
+                            const fs::path& community) {
+  std::set<std::string> ids, names;
+  for (const auto& record : records) {
+    ids.insert(record.installation_id);
+    names.insert(to_lower(record.package_name));
+  }
+  std::erase_if(entries, [&, key = target_key(community)](const NativeRegistryEntry& old) {
+    return ids.contains(old.installation_id) || (is_on_target(old, key) && names.contains(to_lower(old.package_name)));
+  });
+  for (auto& record : records) {
+    record.target_path = utf8_text(community);
+    entries.push_back(std::move(record));
+  }
+}
+
+Result<void> remove_native_registry_entry(std::string_view package_name, const fs::path& community) {
+  return remove_entries([&, key = target_key(community)](const NativeRegistryEntry& entry) {
+    return is_on_target(entry, key) && ascii_case_insensitive_equals(entry.package_name, package_name);
+  });
+}
+
+Result<void> remove_native_registry_entries_for_packages(const std::vector<std::string>& package_names,
+                                                         const fs::path& community) {
+  std::set<std::string> names;
+  for (const auto& name : package_names) {
+    TRY(validate_package_name(name));
+    names.insert(to_lower(name));
+  }
+  return remove_entries([&, key = target_key(community)](const NativeRegistryEntry& entry) {
+    return is_on_target(entry, key) && names.contains(to_lower(entry.package_name));
+  });
+}
+
+Result<std::vector<NativeRegistryEntry>> capture_bundle_registry_baseline(const std::vector<std::string>& package_names,
+                                                                          const fs::path& community) {
+  TRY(const auto names, validate_bundle_registry_package_names(package_names));
+  return select_entries(community, "Native install registry contains duplicate entries for this bundle.",
+                        [&](const NativeRegistryEntry& entry) { return names.contains(to_lower(entry.package_name)); });
+}
+
+Result<std::vector<NativeRegistryEntry>> find_registry_entries_for_addon_target(std::string_view addon_id,
+                                                                                const fs::path& community) {
+  return select_entries(
+      community, "Native install registry contains duplicate entries for this add-on target.",
+      [&](const NativeRegistryEntry& entry) { return ascii_case_insensitive_equals(entry.addon_id, addon_id); });
+}
+
+Result<std::set<std::string>> validate_bundle_registry_package_names(const std::vector<std::string>& package_names) {
+  if (package_names.empty()) return fail("Bundle registry operation has no package names.");
+  std::set<std::string> names;
+  for (const auto& name : package_names) {
+    TRY(validate_package_name(name));
+    if (!names.insert(to_lower(name)).second)
+      return fail("Bundle registry operation contains duplicate package names.");
+  }
+  return names;
+}
+
+void dedupe_sorted_package_names(std::vector<std::string>& package_names) {
+  const auto repeated = std::ranges::unique(package_names, ascii_case_insensitive_equals);
+  package_names.erase(repeated.begin(), repeated.end());
+}
+
+}  // namespace hub

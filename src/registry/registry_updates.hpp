@@ -1,0 +1,47 @@
+#pragma once
+// What changes in the registry when something was installed or removed, and what operations ask of it.
+//
+// One process-wide lock stands around each read and the write that follows it. It is the innermost lock of all: nothing
+// that runs under it may call back into this file.
+//
+// A folder in the registry is the text of its canonical path; texts are compared in lower case.
+
+#include <functional>
+#include <set>
+
+#include "registry/registry_file.hpp"
+
+namespace hub {
+
+/// Reads the registry, lets `change` work on it, and writes it when that answers true.
+Result<void> change_native_registry(const std::function<Result<bool>(NativeRegistry&)>& change);
+
+/// Records one finished installation in place of what it supersedes: the same installation anywhere, and the same
+/// package in this folder.
+Result<void> upsert_native_registry_entry(NativeRegistryEntry entry, const fs::path& community);
+Result<void> upsert_bundle_registry_records(std::vector<NativeRegistryEntry> records, const fs::path& community);
+
+// The folder of the next four is the canonical path as the registry holds it.
+
+Result<void> remove_native_registry_entry(std::string_view package_name, const fs::path& community);
+Result<void> remove_native_registry_entries_for_packages(const std::vector<std::string>& package_names,
+                                                         const fs::path& community);
+
+/// What the registry says of these packages, for the journal of an operation that may have to restore it. Packages
+/// without a record are left out.
+Result<std::vector<NativeRegistryEntry>> capture_bundle_registry_baseline(const std::vector<std::string>& package_names,
+                                                                          const fs::path& community);
+Result<std::vector<NativeRegistryEntry>> find_registry_entries_for_addon_target(std::string_view addon_id,
+                                                                                const fs::path& community);
+
+/// The change of upsert_bundle_registry_records alone, for whoever has more to change in the same write.
+void replace_bundle_records(std::vector<NativeRegistryEntry>& entries, std::vector<NativeRegistryEntry> records,
+                            const fs::path& community);
+
+/// The names in lower case; each must be valid and there only once.
+Result<std::set<std::string>> validate_bundle_registry_package_names(const std::vector<std::string>& package_names);
+
+/// Drops the neighbours that differ in ASCII letter case alone.
+void dedupe_sorted_package_names(std::vector<std::string>& package_names);
+
+}  // namespace hub
