@@ -7,6 +7,35 @@ import { setTimeout as sleep } from 'node:timers/promises'
 export const json = (value, status = 200, headers = {}) =>
   ({ status, headers: { 'Content-Type': 'application/json', ...headers }, body: Buffer.from(JSON.stringify(value)) })
 
+// Thrown by a handler: answers with this status and a code that the Hub may know.
+export class Refusal extends Error {
+  constructor(status, code, detail = code) {
+    super(detail)
+    this.answer = json({ code, detail }, status)
+  }
+}
+
+export function demand(holds, detail) {
+  if (!holds) throw new Refusal(400, 'INVALID_REQUEST', detail)
+}
+
+export function bodyOf(request) {
+  try {
+    return JSON.parse(request.body)
+  } catch {
+    throw new Refusal(400, 'INVALID_REQUEST', 'The body is not JSON.')
+  }
+}
+
+// The JSON object that came in, with exactly these members; a final "?" marks one that may be absent.
+export function membersOf(request, names) {
+  const value = bodyOf(request)
+  const optional = names.filter(name => name.endsWith('?')).map(name => name.slice(0, -1)), needed = names.filter(name => !name.endsWith('?'))
+  const wrong = [...needed.filter(name => !(name in value)), ...Object.keys(value).filter(name => !needed.includes(name) && !optional.includes(name))]
+  demand(!wrong.length, `Missing or unknown: ${wrong.join(', ')}.`)
+  return value
+}
+
 export const html = (text, status = 200) =>
   ({ status, headers: { 'Content-Type': 'text/html; charset=utf-8' }, body: Buffer.from(text) })
 

@@ -1,10 +1,10 @@
-// The catalogue as the Hub and its page fetch it: indexes, publications, presentations, pictures and public packages.
+// The catalogue as the Hub and its page fetch it: indexes, publications, presentations and pictures.
 
 import { document, json } from './answers.mjs'
+import { api } from './accounts.mjs'
 import { route } from './routes.mjs'
 import { asHtml } from './world/texts.mjs'
 
-const account = '/api/index.php/v1/talvena-hub'
 const unknown = json({ error: 'not_found' }, 404)
 
 export function catalogRoutes(catalog) {
@@ -38,18 +38,11 @@ export function catalogRoutes(catalog) {
     })
   }
 
-  function publicPackage(request) {
-    const entry = catalog.entries.get(request.publicationId)
-    if (entry?.release.addonId !== request.addonId || entry.payload.packageSha256 !== request.digest) return unknown
-    return document(request, catalog.archive(request.publicationId), { type: 'application/octet-stream' })
-  }
-
   return [
     route('GET', ['web', 'bare'], '/api/catalog-index.json', displayIndex),
     route('GET', ['api', 'web', 'bare'], '/api/v2/creator/catalog-index.json', compactIndex),
     route('GET', ['api', 'web', 'bare'], '/api/v2/creator/publications/:publicationId.json', publication),
-    route('GET', ['api', 'web', 'bare'], `${account}/public-addons/:addonId/presentation`, presentation),
-    route('GET', ['api'], '/api/v2/creator/objects/packages/:addonId/:publicationId/:digest.tvpkg', publicPackage),
+    route('GET', ['api', 'web', 'bare'], `${api}/public-addons/:addonId/presentation`, presentation),
     route('GET', ['web'], '/images/:digest.png', drawn(catalog.picture)),
     route('GET', ['web'], '/images/thumbnails/:digest.png', drawn(catalog.thumbnail)),
   ]

@@ -1,30 +1,24 @@
 // The published catalogue as it stands: which add-on versions exist, which are revoked, and the documents that say so.
+// Tests may change any of it, also into what the Hub has to refuse.
 
-import { availableParallelism } from 'node:os'
+import { readFileSync } from 'node:fs'
+import { merge } from './merge.mjs'
 import { origin, settings } from './settings.mjs'
 import { sha256, sha256OfPieces, signature } from './signing.mjs'
-import { uuid } from './world/identity.mjs'
 import { makePackage } from './world/package.mjs'
 import { picture } from './world/pictures.mjs'
-import { card, descriptor, envelope, publicationPayload } from './world/publication.mjs'
+import { card, descriptor, envelope, packageUrl, publicationPayload } from './world/publication.mjs'
+import { release } from './world/release.mjs'
 
 const catalogId = 'talvena-production'
 const pictureWidth = 1280, thumbnailWidth = 480
 const keptArchives = 4
 
-// One version of an add-on of the world, with its identities and what the add-on leaves out.
-const release = (addon, version = addon.version) => ({
-  dependencies: [], conflicts: [], folders: [{ folder: addon.slug, size: addon.size }], ...addon, version,
-  addonId: uuid('add-on', addon.slug),
-  addonVersionId: uuid('version', addon.slug, version),
-  publicationId: uuid('publication', addon.slug, version),
-})
-
 export async function createCatalog(addons) {
   // The Hub refuses a sequence that it has seen pass, also one of an earlier run: time gives ever greater ones.
   let sequence = Date.now()
-  let documents
-  const entries = new Map()                                      // publication id → { release, payload, bytes, descriptor, card }
+  let documents, indexChanges = {}
+  const entries = new Map()                                      // publication id → { release, payload, bytes, descriptor, card, archiveFile? }
   const offered = new Map()                                      // add-on id → the publication id of its card
   const revoked = new Set(), archives = new Map()
   const drawings = new Map()                                     // PNG digest → what is drawn
@@ -36,26 +30,24 @@ export async function createCatalog(addons) {
     return { sha256: digest, byteSize: bytes.length, width: pictureWidth, height: (pictureWidth * 9) / 16 }
   }
 
-  async function draw([scene, palette, seed, altText]) {
+  const draw = ({ pictures }) => Promise.all(pictures.map(async ([scene, palette, seed, altText]) => {
     const name = `${scene} ${palette} ${seed}`
     if (!drawn.has(name)) drawn.set(name, drawOnce({ scene, palette, seed }))
     return { ...await drawn.get(name), altText }
-  }
+  }))
 
   function publish(made, pictures) {
-    const { archive, installation, canonicalManifestSha256, packageNames } = makePackage(made)
+    const { archive, installation, manifest, packageNames } = makePackage(made)
     const packageByteSize = archive.reduce((size, piece) => size + piece.length, 0)
-    const facts = { packageSha256: sha256OfPieces(archive), packageByteSize, canonicalManifestSha256, installation }
+    const facts = { packageSha256: sha256OfPieces(archive), packageByteSize, canonicalManifestSha256: sha256(manifest), installation }
     const payload = publicationPayload(made, facts, pictures)
-    const bytes = Buffer.from(JSON.stringify(envelope(payload)))
-    entries.set(made.publicationId, { release: made, payload, bytes, descriptor: descriptor(payload, bytes), card: card(made, payload, packageNames) })
+    entries.set(made.publicationId, { release: made, card: card(made, payload, packageNames), ...signed(payload) })
     offered.set(made.addonId, made.publicationId)
   }
 
-  function publishAll(addon, pictures) {
-    const { revoked: withdrawn = [], earlier = [] } = addon
-    for (const version of withdrawn) revoked.add(release(addon, version).publicationId)
-    for (const version of [...withdrawn, ...earlier, addon.version]) publish(release(addon, version), pictures)
+  function signed(payload, { key, signature: changes } = {}) {
+    const bytes = Buffer.from(JSON.stringify(envelope(payload, signature(payload, key, changes))))
+    return { payload, bytes, descriptor: descriptor(payload, bytes) }
   }
 
   function changed() {
@@ -66,46 +58,90 @@ export async function createCatalog(addons) {
   function written() {
     if (documents) return documents
     const generatedAt = new Date().toISOString()
-    const payload = {
+    const payload = merge({
       issuer: 'talvena', catalogId, sequence, generatedAt,
       legacyCatalogRawSha256: sha256('raw'), legacyCatalogCanonicalSha256: sha256('canonical'),
       publications: [...entries.values()].map(entry => entry.descriptor),
       revokedPublicationIds: [...revoked],
-    }
-    const index = Buffer.from(JSON.stringify({ schemaVersion: 'talvena-catalog-index-1', catalogId, signedPayload: payload, signature: signature(payload) }))
+    }, indexChanges.payload ?? {})
+    const index = Buffer.from(JSON.stringify({
+      schemaVersion: 'talvena-catalog-index-1', catalogId: payload.catalogId, signedPayload: payload,
+      signature: signature(payload, indexChanges.key, indexChanges.signature),
+    }))
     const display = Buffer.from(JSON.stringify({
       schemaVersion: 'creator-display-catalog-index-1',
-      catalogVersion: String(sequence),
+      catalogVersion: String(payload.sequence),
       generatedAt,
       minHubVersion: settings.version,
       source: { name: 'Talvena', baseUrl: origin.web, environment: 'production' },
       creatorCatalogUrl: `${origin.api}/api/v2/creator/catalog-index.json`,
-      creatorCatalogBinding: { catalogId, sequence, sha256: sha256(index) },
+      creatorCatalogBinding: { catalogId: payload.catalogId, sequence: payload.sequence, sha256: sha256(index) },
       addons: [...offered.values()].map(publicationId => entries.get(publicationId).card),
     }))
     documents = { index, indexTag: sha256(index), display, displayTag: sha256(display) }
     return documents
   }
 
-  const pictures = await Promise.all(addons.map(addon => Promise.all(addon.pictures.map(draw))))
-  addons.forEach((addon, i) => publishAll(addon, pictures[i]))
+  function entry(publicationId) {
+    const found = entries.get(publicationId)
+    if (!found) throw new Error(`Unknown publication ${publicationId}.`)
+    return found
+  }
+
+  const pictures = await Promise.all(addons.map(draw))
+  addons.forEach((addon, i) => {
+    const { revoked: withdrawn = [], earlier = [], version } = addon
+    for (const each of [...withdrawn, ...earlier, version]) publish(release(addon, each), pictures[i])
+    for (const each of withdrawn) revoked.add(release(addon, each).publicationId)
+  })
+
   return {
     entries,
-    revoked,
     documents: written,
     picture: digest => drawings.has(digest) ? picture(drawings.get(digest), pictureWidth) : undefined,
     thumbnail: digest => drawings.has(digest) ? picture(drawings.get(digest), thumbnailWidth) : undefined,
+    offered: addonId => entries.get(offered.get(addonId)),
+    list: () => [...entries.values()].map(({ release: { slug, name }, descriptor: line }) => ({ slug, name, ...line, revoked: revoked.has(line.publicationId) })),
 
     // Archives are made again when they are asked for: the same release always gives the same bytes.
     archive(publicationId) {
-      const known = archives.get(publicationId) ?? Buffer.concat(makePackage(entries.get(publicationId).release).archive)
+      const { archiveFile, release: made } = entry(publicationId)
+      if (archiveFile) return readFileSync(archiveFile)
+      const known = archives.get(publicationId) ?? Buffer.concat(makePackage(made).archive)
       archives.delete(publicationId)
       archives.set(publicationId, known)
       if (archives.size > keptArchives) archives.delete(archives.keys().next().value)
       return known
     },
 
+    // A new version of a known add-on, or a new add-on, with the members that world/ gives to each.
+    async release(changes) {
+      const known = [...entries.values()].findLast(each => each.release.slug === changes.slug)?.release
+      const made = release({ ...known, ...changes })
+      publish(made, await draw(made))
+      changed()
+      return made
+    },
+
+    // Signs a publication anew with changed members, another key or an archive from a file.
+    change(publicationId, { payload: changes = {}, key, signature: signatureChanges, descriptor: descriptorChanges = {}, card: cardChanges = {}, archiveFile }) {
+      const found = entry(publicationId)
+      const archive = archiveFile && readFileSync(archiveFile)
+      const facts = archive ? { packageSha256: sha256(archive), packageByteSize: archive.length, publishedArtifact: { publicUrl: packageUrl(found.release, sha256(archive)) } } : {}
+      const made = signed(merge(merge(found.payload, facts), changes), { key, signature: signatureChanges })
+      entries.set(publicationId, { ...found, ...made, archiveFile: archiveFile ?? found.archiveFile, descriptor: merge(made.descriptor, descriptorChanges), card: merge(found.card, cardChanges) })
+      changed()
+      return made.payload
+    },
+
+    // Members of the signed index that differ from now on, or its key and signature; {} makes it true again.
+    changeIndex(changes) {
+      indexChanges = changes
+      changed()
+    },
+
     revoke(publicationId) {
+      entry(publicationId)
       revoked.add(publicationId)
       changed()
     },

@@ -1,28 +1,48 @@
-// The service's plain HTTP side for tests: switches, the log, the clock, hosts and the catalogue. README.md has the list.
+// The service's plain HTTP side for tests; README.md has the list. Whatever it doesn't know is the maker's web site.
 
 import http from 'node:http'
 import { text } from 'node:stream/consumers'
+import { settlePairing } from './accounts.mjs'
+import { addToList, changeItem } from './install-list.mjs'
+import { merge } from './merge.mjs'
+import { signature } from './signing.mjs'
 
-export async function openControl({ switches, log, clock, gateway, certificates, catalog }) {
+export async function openControl({ switches, log, clock, gateway, certificates, catalog, account, keepAccount, updates, site }) {
   function setHost(name, { certificate, connect }) {
     const state = gateway.states.get(name)
     if (!state) throw new Error(`Unknown host ${name}.`)
     if (certificate) certificates.context(certificate)
-    Object.assign(state, certificate && { certificate }, connect && { connect })
-    return state
+    return Object.assign(state, certificate && { certificate }, connect && { connect })
+  }
+
+  function listed({ slug, publicationId }) {
+    const found = catalog.list().findLast(line => line.slug === slug || line.publicationId === publicationId)
+    if (!found) throw new Error('No such add-on.')
+    return found
   }
 
   const actions = {
+    'GET /log': () => log,
+    'DELETE /log': () => { log.length = 0 },
     'GET /switches': () => switches.list(),
     'POST /switches': rule => switches.add(rule),
     'DELETE /switches': (_, id) => (id ? switches.remove(id) : switches.clear()),
-    'GET /log': () => log,
-    'DELETE /log': () => { log.length = 0 },
     'PUT /clock': ({ offsetSeconds }) => { clock.offset = offsetSeconds * 1000 },
     'PUT /hosts': (state, name) => setHost(name, state),
-    'GET /catalog': () => [...catalog.entries.values()].map(({ release, descriptor }) =>
-      ({ slug: release.slug, ...descriptor, revoked: catalog.revoked.has(descriptor.publicationId) })),
-    'POST /catalog/revoke': ({ publicationId }) => catalog.revoke(publicationId),
+
+    'GET /catalog': () => catalog.list(),
+    'PUT /catalog/index': changes => catalog.changeIndex(changes),
+    'POST /catalog/releases': async changes => listed(await catalog.release(changes)),
+    'PUT /catalog/publications': (changes, id) => catalog.change(id, changes),
+    'DELETE /catalog/publications': (_, id) => catalog.revoke(id),
+    'POST /signatures': ({ payload, key, signature: changes }) => signature(payload, key, changes),
+    'PUT /update': offer => updates.offer(offer),
+
+    'GET /account': () => account,
+    'PATCH /account': changes => Object.assign(account, merge(account, changes)),
+    'POST /account/pairings': ({ userCode, answer = 'confirmed' }) => settlePairing(account, userCode, answer),
+    'POST /account/list': addon => addToList(account, listed(addon)),
+    'PUT /account/list': ({ change }, id) => changeItem(account, id, change),
   }
 
   // The action of the longest known path; what follows it names one thing.
@@ -34,11 +54,13 @@ export async function openControl({ switches, log, clock, gateway, certificates,
   }
 
   const server = http.createServer(async (request, response) => {
+    const action = find(request.method, request.url)
+    if (!action) return site(request, response)
     const send = (status, value) => response.writeHead(status, { 'Content-Type': 'application/json' }).end(`${JSON.stringify(value ?? null, null, 2)}\n`)
     try {
-      const body = await text(request), action = find(request.method, request.url)
-      if (action) send(200, await action(body ? JSON.parse(body) : {}))
-      else send(404, { error: `There is no ${request.method} ${request.url}.` })
+      const body = await text(request), result = await action(body ? JSON.parse(body) : {})
+      if (request.method !== 'GET') keepAccount()
+      send(200, result)
     } catch (error) {
       send(400, { error: error.message })
     }

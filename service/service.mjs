@@ -1,42 +1,69 @@
 // Starts the whole service in this process.
 
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { accountRoutes, newAccount } from './accounts.mjs'
 import { deliver, json } from './answers.mjs'
 import { createCatalog } from './catalog.mjs'
 import { catalogRoutes } from './catalog-routes.mjs'
 import { createCertificates } from './certificates.mjs'
 import { openControl } from './control.mjs'
+import { downloadRoutes } from './downloads.mjs'
 import { openGateway } from './gateway.mjs'
+import { installListRoutes } from './install-list.mjs'
+import { reviewRoutes } from './reviews.mjs'
 import { findRoute } from './routes.mjs'
 import { hosts } from './settings.mjs'
+import { siteRoutes } from './site.mjs'
 import { createSwitches, switchedAnswer } from './switches.mjs'
+import { createUpdates } from './updates.mjs'
 import { addons as demonstration } from './world/addons.mjs'
 import { moreAddons } from './world/more-addons.mjs'
 
+function readAccount(file) {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'))
+  } catch (error) {
+    if (error.code === 'ENOENT') return newAccount()
+    throw error
+  }
+}
+
 // addons: how many the catalogue offers; left out, those of the demonstration.
-export async function startService({ addons = demonstration.length } = {}) {
-  const folder = mkdtempSync(join(tmpdir(), 'talvena-service-'))
-  const certificates = createCertificates(folder, Object.values(hosts))
-  const clock = { offset: 0, now: () => Date.now() + clock.offset }
-  const switches = createSwitches(), log = []
+// accountFile: keeps the account from one run to the next.
+export async function startService({ addons = demonstration.length, accountFile } = {}) {
   const catalog = await createCatalog([...demonstration.slice(0, addons), ...moreAddons(Math.max(0, addons - demonstration.length))])
-  const routes = [...catalogRoutes(catalog)]
+  const clock = { offset: 0, now: () => Date.now() + clock.offset }
+  const account = accountFile ? readAccount(accountFile) : newAccount()
+  const updates = createUpdates(clock), switches = createSwitches(), log = []
+  const routes = [
+    ...catalogRoutes(catalog), ...accountRoutes(account, clock), ...installListRoutes(account, clock), ...downloadRoutes(account, clock, catalog),
+    ...reviewRoutes(account, clock, catalog), ...updates.routes, ...siteRoutes(account, catalog),
+  ]
+
+  function keepAccount() {
+    if (!accountFile) return
+    writeFileSync(`${accountFile}.tmp`, JSON.stringify(account), { mode: 0o600 })
+    renameSync(`${accountFile}.tmp`, accountFile)
+  }
 
   async function ownAnswer(request) {
     if (request.method === 'OPTIONS') return { status: 204 }
+    const handler = findRoute(routes, request)
     try {
-      return await (findRoute(routes, request)?.(request) ?? json({ error: 'not_found' }, 404))
+      return handler ? await handler(request) : json({ code: 'NOT_FOUND', detail: 'There is nothing here.' }, 404)
     } catch (error) {
       if (!error.answer) console.error(error)
-      return error.answer ?? json({ error: 'service_failure', message: error.message }, 500)
+      return error.answer ?? json({ code: 'SERVICE_FAILURE', detail: error.message }, 500)
+    } finally {
+      if (request.method !== 'GET') keepAccount()
     }
   }
 
-  async function answer(incoming, response) {
-    const { method, headers } = incoming, url = new URL(incoming.url, `https://${headers.host}`)
+  async function answer(incoming, response, host = incoming.headers.host) {
+    const { method, headers } = incoming, url = new URL(incoming.url, `https://${host}`)
     const entry = { at: new Date().toISOString(), method, host: url.host, path: url.pathname, query: url.search, headers: { ...headers } }
     log.push(entry)
     try {
@@ -51,11 +78,15 @@ export async function startService({ addons = demonstration.length } = {}) {
     entry.bytesSent = await deliver(incoming, response, reply, new Date(clock.now()).toUTCString(), rule)
   }
 
+  const folder = mkdtempSync(join(tmpdir(), 'talvena-service-'))
+  const certificates = createCertificates(folder, Object.values(hosts))
   const gateway = await openGateway({
     hostNames: Object.values(hosts), certificates, answer,
     onRefusedHost: host => log.push({ at: new Date().toISOString(), method: 'CONNECT', host, refused: true }),
   })
-  const control = await openControl({ switches, log, clock, gateway, certificates, catalog })
+  const control = await openControl({
+    switches, log, clock, gateway, certificates, catalog, account, keepAccount, updates, site: (incoming, response) => answer(incoming, response, hosts.web),
+  })
   return {
     proxy: gateway.address,
     caFile: certificates.authorityFile,

@@ -1,31 +1,16 @@
 import assert from 'node:assert/strict'
-import { execFile } from 'node:child_process'
 import { after, before, beforeEach, test } from 'node:test'
-import { promisify } from 'node:util'
+import { clientOf } from './client.mjs'
 import { startService } from './service.mjs'
 import { hosts, origin } from './settings.mjs'
 
-let service
-before(async () => { service = await startService() })
+let service, control, curl
+before(async () => {
+  service = await startService();
+  ({ control, curl } = clientOf(service))
+})
 after(() => service.close())
 beforeEach(() => control('DELETE', '/switches'))
-
-async function control(method, path, value) {
-  const answer = await fetch(service.control + path, { method, body: value && JSON.stringify(value) })
-  const result = await answer.json()
-  if (!answer.ok) throw new Error(result.error)
-  return result
-}
-
-// What the curl command sees: its exit status, the answer's status, headers and body.
-async function curl(url, ...options) {
-  const run = promisify(execFile)('curl', ['-sSi', '--suppress-connect-headers', '--proxy', service.proxy, '--cacert', service.caFile, ...options, url],
-    { encoding: 'latin1', maxBuffer: 1 << 28 })
-  const { code = 0, stdout } = await run.catch(error => error)
-  const end = stdout.indexOf('\r\n\r\n'), [first, ...lines] = stdout.slice(0, end).split('\r\n')
-  const headers = Object.fromEntries(lines.map(line => [line.slice(0, line.indexOf(':')).toLowerCase(), line.slice(line.indexOf(':') + 2)]))
-  return { exit: code, status: Number(first.split(' ')[1]), headers, body: stdout.slice(end + 4) }
-}
 
 const index = `${origin.api}/api/v2/creator/catalog-index.json`
 const path = new URL(index).pathname

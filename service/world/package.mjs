@@ -96,32 +96,34 @@ function mapped(release) {
   }
 }
 
-// Answers { archive (in pieces), installation, canonicalManifestSha256, packageNames } of a release (catalog.mjs).
-export function makePackage(release) {
-  const { profile, targets, dependencies, conflicts } = release
+// Answers { archive (in pieces), installation, manifest (its text), packageNames } of a release.
+// candidate: the identities of a version under review, whose manifest is a document of its own.
+export function makePackage(release, candidate) {
+  const { profile, targets, dependencies, conflicts, addonId, addonVersionId, version, author } = release
   const { files, contract, documentation } = profiles[profile](release)
   const installation = { profile, targets, ...contract, dependencies, conflicts }
   const { recipeId, recipeRevision, recipeSha256 } = contract
-  const manifest = {
-    schemaVersion: `canonical-package-manifest-${profile.at(-1)}`,
-    packageIdentity: { addonId: release.addonId, addonVersionId: release.addonVersionId, version: release.version, author: release.author },
+  const manifest = JSON.stringify({
+    schemaVersion: `${candidate ? 'release-candidate' : 'canonical-package'}-manifest-${profile.at(-1)}`,
+    ...candidate,
+    packageIdentity: { addonId, addonVersionId, version, author },
     installation: recipeId ? { profile, recipeId, recipeRevision, recipeSha256 } : installation,
+    ...(candidate && recipeId && { installRecipe: installation }),
     files: files.map(({ path, data, reviewed }) => ({
       path, sha256: sha256(data), byteSize: Buffer.byteLength(data), executionAllowed: false,
       ...(reviewed && { contentClass: reviewed, reviewDisposition: 'exception-approved' }),
     })),
     documentation,
-  }
-  const manifestText = JSON.stringify(manifest)
+  })
   const folders = [...new Set(files.map(({ path }) => `${path.split('/')[0]}/`))]
   return {
     archive: zip([
-      { path: '_talvena/canonical-package-manifest.json', data: manifestText },
+      { path: '_talvena/canonical-package-manifest.json', data: manifest },
       ...folders.map(path => ({ path, data: '' })),
       ...files,
     ], !release.brief),
     installation,
-    canonicalManifestSha256: sha256(manifestText),
+    manifest,
     packageNames: release.folders.map(({ folder }) => folder),
   }
 }

@@ -19,8 +19,8 @@ function verification({ untested }, part) {
   return { approvalDecisionId, verification: { ...report, nativeHubTest: { status: 'not-performed', approvalDecisionId } } }
 }
 
-export const packagePath = ({ addonId, publicationId }, digest) =>
-  `/api/v2/creator/objects/packages/${addonId}/${publicationId}/${digest}.tvpkg`
+export const packageUrl = ({ addonId, publicationId }, digest) =>
+  `${origin.api}/api/v2/creator/objects/packages/${addonId}/${publicationId}/${digest}.tvpkg`
 
 // facts: { packageSha256, packageByteSize, canonicalManifestSha256, installation }; pictures: { sha256, byteSize, width, height, altText }.
 export function publicationPayload(release, facts, pictures) {
@@ -32,7 +32,7 @@ export function publicationPayload(release, facts, pictures) {
     packageProfile: release.profile,
     minimumHubVersion: release.minimumHubVersion ?? settings.version,
     ...facts,
-    publishedArtifact: { publicUrl: origin.api + packagePath(release, facts.packageSha256) },
+    publishedArtifact: { publicUrl: packageUrl(release, facts.packageSha256) },
     compatibility: { schemaVersion: 'compatibility-1', simulators: release.targets.map(simulator) },
     sourceCandidate: { candidateRunId: part('run'), artifactId: part('package'), manifestArtifactId: part('manifest') },
     ...verification(release, part),
