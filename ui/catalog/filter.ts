@@ -31,6 +31,21 @@ const searchTextOf = (addon: CatalogAddon): string => {
   return text
 }
 
+const sliceMs = 4
+
+/** Works out the search texts in short slices before the first key is pressed. Answers how to stop. */
+export const prepareSearch = (addons: readonly CatalogAddon[]): (() => void) => {
+  let next = 0
+  let timer: ReturnType<typeof setTimeout>
+  const work = () => {
+    const end = performance.now() + sliceMs
+    for (let addon = addons[next]; addon && performance.now() < end; addon = addons[++next]) searchTextOf(addon)
+    if (next < addons.length) timer = setTimeout(work)
+  }
+  timer = setTimeout(work)
+  return () => clearTimeout(timer)
+}
+
 // ---- order ------------------------------------------------------------------------------------------------------
 
 const collator = new Intl.Collator('fr', { numeric: true, sensitivity: 'base' })

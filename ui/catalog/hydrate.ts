@@ -142,7 +142,7 @@ type Hydration = { addon?: CatalogAddon; refreshed?: CatalogStatus }
 export const hydrateWithRefresh = async (
   card: CatalogAddon,
   reload: () => Promise<CatalogStatus>,
-  { forceRefresh = false, isCurrent = () => true } = {},
+  { forceRefresh = false, isCurrent = () => true }: { forceRefresh?: boolean; isCurrent?: () => boolean } = {},
 ): Promise<Hydration | undefined> => {
   if (!forceRefresh) {
     try {

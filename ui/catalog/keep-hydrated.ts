@@ -26,7 +26,10 @@ export const dehydrateAddon = (addon: CatalogAddon): CatalogAddon => {
 }
 
 /** Puts the add-ons in the place of their cards. Those just supplied stay hydrated first, then the others in list order. */
-export const keepHydrated = (list: CatalogAddon[], supplied: readonly CatalogAddon[]): CatalogAddon[] => {
+export const keepHydrated = (
+  list: readonly CatalogAddon[],
+  supplied: readonly CatalogAddon[],
+): readonly CatalogAddon[] => {
   const byId = new Map(supplied.map((addon) => [addon.id, addon]))
   const replaced = new Set<CatalogAddon>()
   const merged = list.map((addon) => {

@@ -21,7 +21,7 @@ import { parseUrl, read } from './values'
 
 export type CatalogStatus = {
   status: 'loading' | 'ready' | 'fallback'
-  addons: CatalogAddon[]
+  addons: readonly CatalogAddon[]
   /** The signed index was verified, and every card agrees with it. */
   creatorTrustVerified: boolean
   sourceLabel: string

@@ -99,7 +99,7 @@ const isTestStated = ({ verification, packageProfile, approvalDecisionId }: Sign
   !verification.nativeHubTest ||
   (packageProfile === 'install-recipe-2' && verification.nativeHubTest.approvalDecisionId === approvalDecisionId)
 
-const publicationEnvelope = v.pipe(
+export const publicationEnvelope = v.pipe(
   v.object({
     schemaVersion: v.picklist(['publication-envelope-1', 'publication-envelope-2']),
     publicationId: v.string(),

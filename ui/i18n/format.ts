@@ -36,9 +36,9 @@ export const formatTransferRate = (bytesPerSecond: number): string => {
   return `${number(bytesPerSecond / (mega ? 1_000_000 : 1000), 3, false)} ${unit}/s`
 }
 
-export const formatDownloadSize = (addon: { size: string; package: { downloadSizeMb?: number } }): string => {
+export const formatDownloadSize = (addon: { size?: string; package: { downloadSizeMb?: number } }): string => {
   const size = addon.package.downloadSizeMb
-  if (size === undefined || !Number.isFinite(size) || size <= 0) return addon.size
+  if (size === undefined || !Number.isFinite(size) || size <= 0) return addon.size ?? ''
   return size >= 1024 ? `${number(size / 1024, 1)} ${units()[3]}` : `${number(size, 1)} ${units()[2]}`
 }
 

@@ -1,6 +1,7 @@
 export default {
   'Le catalogue ne correspond pas au format vérifié attendu. Actualisez le Hub.':
     'The catalogue does not match the expected verified format. Update the Hub.',
+  '{0} add-on{1} disponible{2}.': '{0} add-on{1} available.',
   'Aucun add-on n’est encore disponible dans ce catalogue.': 'No add-on is available in this catalogue yet.',
   'Le catalogue dépasse la taille autorisée.': 'The catalogue exceeds the allowed size.',
   'Le catalogue n’a pas pu être lu.': 'The catalogue could not be read.',
@@ -23,12 +24,6 @@ export default {
     'This add-on’s identity could not be verified. Refresh the catalogue.',
   'La publication a changé. Actualisez le catalogue avant de continuer.':
     'The publication has changed. Refresh the catalogue before continuing.',
-  'Cet add-on n’est pas disponible pour l’installation.': 'This add-on is not available for installation.',
-  'Cette publication a été révoquée par Talvena.': 'Talvena has revoked this publication.',
-  "Le profil {0} n'est pas pris en charge par ce Hub.": 'This Hub does not support the {0} profile.',
-  'Plusieurs publications signées correspondent à cette version.': 'Several signed publications match this version.',
-  'Aucune publication canonique signée ne correspond à cette version.':
-    'No canonical signed publication matches this version.',
   'Cette sélection est trop volumineuse pour être préparée en une seule fois.':
     'This selection is too large to prepare in one go.',
   'Les informations de cette installation sont trop volumineuses. Contactez le support Talvena.':
@@ -111,8 +106,6 @@ export default {
   'Version minimale du Hub': 'Minimum Hub version',
   'Demande': 'Request',
   'En cours…': 'In progress…',
-  '«': '«',
-  '»': '»',
   'Première page': 'First page',
   'Page précédente': 'Previous page',
   'Page suivante': 'Next page',
@@ -271,9 +264,6 @@ export default {
     'Adopted add-on: {0} file(s) must be normalised by the Hub.',
   '{0} fichier(s) attendu(s) manquent dans le registre local.':
     '{0} expected file(s) are missing from the local registry.',
-  '{0} fichier(s) {1}.': '{0} file(s) {1}.',
-  'requis validés dans Community': 'required and validated in Community',
-  'attendu(s) suivis par le registre local': 'expected and tracked by the local registry',
   'Cible non confirmée': 'Target not confirmed',
   'MSFS 2020 · Community': 'MSFS 2020 · Community',
   'MSFS 2024 · Community2024': 'MSFS 2024 · Community2024',
@@ -364,7 +354,6 @@ export default {
   'Dossier incompatible': 'Incompatible folder',
   'Sélectionnez de nouveau le dossier de votre simulateur pour installer cet add-on au bon endroit.':
     'Select your simulator’s folder again to install this add-on in the right place.',
-  'ancienne sélection': 'older selection',
   'Vérification impossible': 'Verification not possible',
   'Le fichier d’installation ne peut pas être vérifié. L’installation reste bloquée. Actualisez le catalogue avant de réessayer.':
     'The installation file cannot be verified. Installation stays blocked. Refresh the catalogue before trying again.',
@@ -384,7 +373,6 @@ export default {
     'The order of the related items could not be determined. You can continue with the installation.',
   'Cet add-on est indiqué comme nécessaire par l’auteur. Son installation est indisponible pour le moment ; vous pouvez continuer avec l’add-on choisi.':
     'The author lists this add-on as necessary. It cannot be installed at the moment; you can continue with the add-on you chose.',
-  'Dependance Talvena disponible': 'Talvena dependency available',
   'Le Hub tentera aussi d’installer cet élément associé. S’il est indisponible, l’installation de l’add-on choisi pourra continuer.':
     'The Hub will also try to install this related item. If it is unavailable, the add-on you chose can still be installed.',
   'Le Hub ne peut pas encore valider automatiquement ce prérequis externe.':
@@ -393,10 +381,6 @@ export default {
   "Déclaré par l'auteur, non vérifié automatiquement par le Hub.":
     'Declared by the author, not checked automatically by the Hub.',
   'Élément recommandé par l’auteur, à vérifier de votre côté.': 'Item recommended by the author, for you to check.',
-  'Dossier {0} detecte dans Community et deja gere par le Hub.':
-    'Folder {0} detected in Community and already managed by the Hub.',
-  'Dossier {0} deja gere par le Hub.': 'Folder {0} already managed by the Hub.',
-  'Dossier {0} detecte dans Community.': 'Folder {0} detected in Community.',
   'Un add-on installé peut entrer en conflit avec celui-ci.': 'An installed add-on may conflict with this one.',
   'À vérifier avant l’installation': 'Check before installing',
   'Points à vérifier avant l’installation': 'Points to check before installing',

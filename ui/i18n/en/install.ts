@@ -148,6 +148,8 @@ export default {
   'La commande de pause n’a pas pu être appliquée. Le transfert reste accessible dans Activité.':
     'The pause command could not be applied. The transfer remains available in Activity.',
   'Gérer l’installation privée': 'Manage private installation',
+  'Cette version du Hub ne peut pas encore installer, mettre à jour ni réparer un add-on. Rien n’a été modifié.':
+    'This version of the Hub cannot install, update or repair an add-on yet. Nothing was changed.',
   'Disponible dans l’application Talvena Hub pour Windows.': 'Available in the Talvena Hub application for Windows.',
   'Disponible pour une installation gérée par le Hub pour Windows.':
     'Available for an installation managed by the Hub for Windows.',

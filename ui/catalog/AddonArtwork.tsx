@@ -1,0 +1,68 @@
+import { Paintbrush, Plane, Mountain, Wrench } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { Icon } from '../shell/parts/Icon'
+import type { CatalogAddon } from './addon'
+import { type ArtworkVariant, type Picture, picturesOf } from './artwork'
+
+const typeIcons = { aircraft: Plane, scenery: Mountain, livery: Paintbrush, utility: Wrench }
+
+/** The best picture that loads. While a better one is on its way, the present one stays. */
+const useBestPicture = (pictures: readonly Picture[]) => {
+  const [failed, setFailed] = useState<ReadonlySet<string>>(new Set())
+  const [shownUrl, setShownUrl] = useState(pictures[0]?.url)
+  const usable = pictures.filter(({ url }) => !failed.has(url))
+  const best = usable[0]
+  const shown = usable.find(({ url }) => url === shownUrl) ?? best
+  const better = best?.url === shown?.url ? undefined : best?.url
+  const markFailed = (url: string) => setFailed((known) => new Set([...known, url]))
+
+  useEffect(() => {
+    if (!better) return
+    let wanted = true
+    const image = new Image()
+    image.referrerPolicy = 'no-referrer'
+    image.src = better
+    const show = () => wanted && setShownUrl(better)
+    image.decode().then(show, () => {
+      if (image.naturalWidth > 0) show()
+      else if (wanted) markFailed(better)
+    })
+    return () => {
+      wanted = false
+    }
+  }, [better])
+
+  return { shown, markFailed }
+}
+
+type AddonArtworkProps = { addon: CatalogAddon; variant: ArtworkVariant }
+
+export const AddonArtwork = ({ addon, variant }: AddonArtworkProps) => {
+  const { shown, markFailed } = useBestPicture(picturesOf(addon, variant))
+  if (!shown) {
+    return (
+      <span className={`${variant} without-picture`}>
+        <Icon of={typeIcons[addon.type]} />
+      </span>
+    )
+  }
+  const image = (
+    <img
+      className={variant === 'addon-thumb' ? variant : undefined}
+      src={shown.url}
+      alt={shown.altText}
+      loading={variant === 'addon-thumb' ? 'lazy' : 'eager'}
+      decoding="async"
+      referrerPolicy="no-referrer"
+      onError={() => markFailed(shown.url)}
+    />
+  )
+  if (variant === 'addon-thumb') return image
+  const isNarrow = shown.width / shown.height < 1.5
+  return (
+    <figure className={isNarrow ? 'detail-visual whole' : 'detail-visual'}>
+      {isNarrow && <img className="backdrop" src={shown.url} alt="" referrerPolicy="no-referrer" />}
+      {image}
+    </figure>
+  )
+}

@@ -1,0 +1,143 @@
+import { ChevronDown, Search, X } from 'lucide-react'
+import { type KeyboardEvent, type RefObject, useMemo } from 'react'
+import { translate } from '../i18n/translate'
+import { type CatalogFilters, useHub } from '../shell/hub-state'
+import { Icon } from '../shell/parts/Icon'
+import { simulatorIds } from './simulators'
+import { addonTypes } from './display-index'
+import { changeFilters, clearFilters, countAdvancedFilters, isFiltered } from './selection'
+import { simulatorNames, typeNames } from './words'
+
+type SearchField = { field: RefObject<HTMLInputElement | null> }
+
+const SearchBox = ({ field }: SearchField) => {
+  const query = useHub((state) => state.catalogFilters.query)
+  const clear = () => {
+    changeFilters({ query: '' })
+    field.current?.focus()
+  }
+  const clearOnEscape = (event: KeyboardEvent) => {
+    if (event.key === 'Escape' && query !== '') clear()
+  }
+  return (
+    <div className="search">
+      <Icon of={Search} />
+      <input
+        ref={field}
+        type="search"
+        className="field"
+        placeholder={translate('Rechercher un add-on…')}
+        aria-label={translate('Rechercher un add-on dans le catalogue')}
+        value={query}
+        onChange={(event) => changeFilters({ query: event.target.value })}
+        onKeyDown={clearOnEscape}
+      />
+      {query !== '' && (
+        <button type="button" className="icon-button" aria-label={translate('Effacer la recherche')} onClick={clear}>
+          <Icon of={X} />
+        </button>
+      )}
+    </div>
+  )
+}
+
+type SelectProps = {
+  label: string
+  filter: 'type' | 'simulator' | 'feature' | 'sort'
+  options: readonly (readonly [value: string, label: string])[]
+}
+
+const FilterSelect = ({ label, filter, options }: SelectProps) => {
+  const value = useHub((state) => state.catalogFilters[filter])
+  return (
+    <label className="labelled">
+      <span>{label}</span>
+      <span className="select">
+        <select
+          className="field"
+          value={value}
+          onChange={(event) => changeFilters({ [filter]: event.target.value } as Partial<CatalogFilters>)}
+        >
+          {options.map(([option, text]) => (
+            <option key={option} value={option}>
+              {text}
+            </option>
+          ))}
+        </select>
+        <Icon of={ChevronDown} />
+      </span>
+    </label>
+  )
+}
+
+const AdvancedSearch = () => {
+  const addons = useHub((state) => state.catalogItems)
+  const active = useHub((state) => countAdvancedFilters(state.catalogFilters))
+  const features = useMemo(
+    () => [...new Set(addons.flatMap(({ tags }) => tags))].sort(new Intl.Collator('fr').compare),
+    [addons],
+  )
+  return (
+    <details className="fold">
+      <summary className="text-button quiet flush">
+        {translate('Recherche avancée')}
+        {active > 0 && <span className="badge">{active}</span>}
+        <Icon of={ChevronDown} small />
+      </summary>
+      <div className="advanced">
+        <FilterSelect
+          label={translate('Type')}
+          filter="type"
+          options={[
+            ['all', translate('Tous les types')],
+            ...addonTypes.map((type) => [type, translate(typeNames[type].several)] as const),
+          ]}
+        />
+        <FilterSelect
+          label={translate('Simulateur')}
+          filter="simulator"
+          options={[['all', translate('Tous')], ...simulatorIds.map((id) => [id, simulatorNames[id]] as const)]}
+        />
+        <FilterSelect
+          label={translate('Caractéristique')}
+          filter="feature"
+          options={[['', translate('Toutes')], ...features.map((tag) => [tag, tag] as const)]}
+        />
+        <FilterSelect
+          label={translate('Trier par')}
+          filter="sort"
+          options={[
+            ['catalog', translate('Ordre du catalogue')],
+            ['newest', translate('Modifiés récemment')],
+            ['name', translate('Nom')],
+            ['author', translate('Auteur')],
+          ]}
+        />
+      </div>
+    </details>
+  )
+}
+
+export const CatalogTools = ({ field, found }: SearchField & { found: number }) => {
+  const total = useHub((state) => state.catalogItems.length)
+  const filtered = useHub((state) => isFiltered(state.catalogFilters))
+  const clear = () => {
+    clearFilters()
+    field.current?.focus()
+  }
+  return (
+    <>
+      <SearchBox field={field} />
+      <AdvancedSearch />
+      <p className="note" role="status">
+        {found} {found === 1 ? 'add-on' : 'add-ons'}
+        {filtered && ` ${translate('sur')} ${total}`}
+      </p>
+      {filtered && found > 0 && (
+        <button type="button" className="text-button flush" onClick={clear}>
+          {translate('Effacer les filtres')}
+        </button>
+      )}
+    </>
+  )
+}

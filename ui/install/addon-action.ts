@@ -1,0 +1,41 @@
+/** The one action that an add-on offers in its present state. */
+import type { NativeRegistryEntry } from '../bridge/records'
+import { isNativeRuntime } from '../bridge/host'
+import { type CatalogAddon, isHydratable } from '../catalog/addon'
+import { installBlockReason } from '../catalog/install-plan'
+import type { IntegrityState } from '../catalog/install-state'
+import { translate } from '../i18n/translate'
+
+export type AddonAction = {
+  kind: 'install' | 'update' | 'repair' | 'uninstall'
+  label: string
+  disabled: boolean
+  /** Why it is disabled. */
+  disabledTitle?: string
+}
+
+const nativeOnly = () => translate('Disponible dans l’application Talvena Hub pour Windows.')
+
+export const addonActionFor = (
+  addon: CatalogAddon,
+  entry?: NativeRegistryEntry,
+  integrity?: IntegrityState,
+): AddonAction => {
+  const refusal = isNativeRuntime() ? (isHydratable(addon) ? undefined : installBlockReason(addon)) : nativeOnly()
+  const offer = (kind: AddonAction['kind'], label: string): AddonAction => ({
+    kind,
+    label: translate(label),
+    disabled: refusal !== undefined,
+    disabledTitle: refusal,
+  })
+  if (!entry) return offer('install', 'Installer')
+  if (integrity?.status === 'update') return offer('update', 'Mettre à jour')
+  if (integrity?.status === 'repair' && integrity.canRepair) return offer('repair', 'Réparer')
+  return { kind: 'uninstall', label: translate('Désinstaller'), disabled: !isNativeRuntime() }
+}
+
+/** What every action answers as long as the part that changes files is missing. */
+export const missingEngine = (): string =>
+  translate(
+    'Cette version du Hub ne peut pas encore installer, mettre à jour ni réparer un add-on. Rien n’a été modifié.',
+  )
