@@ -45,6 +45,15 @@ std::string_view trim_white_space(std::string_view text) {
   return {bytes + start, bytes + end};
 }
 
+bool has_white_space(std::string_view text) {
+  for (std::size_t i = 0; i < text.size();) {
+    UChar32 c;
+    U8_NEXT(text, i, text.size(), c);
+    if (u_isUWhiteSpace(c)) return true;
+  }
+  return false;
+}
+
 bool has_control_character(std::string_view text) {
   for (std::size_t i = 0; i < text.size(); ++i) {
     const auto c = static_cast<unsigned char>(text[i]);

@@ -13,6 +13,7 @@ bool is_valid_utf8(std::string_view text);
 
 /// Without the white space (Unicode White_Space) at both ends.
 std::string_view trim_white_space(std::string_view text);
+bool has_white_space(std::string_view text);
 
 /// U+0000 to U+001F and U+007F to U+009F.
 bool has_control_character(std::string_view text);

@@ -1,31 +1,22 @@
 #include "operations/operation_history.hpp"
 
-#include <algorithm>
-#include <initializer_list>
-
 #include "operations/support_log.hpp"
 
 namespace hub {
-namespace {
-
-std::string_view known(std::string_view word, std::initializer_list<std::string_view> words) {
-  return std::ranges::find(words, word) != words.end() ? word : "unknown";
-}
-
-}  // namespace
 
 Result<void> append_operation_history(const fs::path& folder, const DurableOperationJournal& journal,
                                       std::string_view outcome) {
   TRY(create_folders(folder).or_say("Unable to create operation history folder: "));
-  const auto stage = known(journal.stage, {"prepared", "backup-created", "deploying", "deployed",
-                                           "moving-managed-files", "committed", "uninstalling", "backups-created"});
+  const auto stage =
+      known_word(journal.stage, {"prepared", "backup-created", "deploying", "deployed", "moving-managed-files",
+                                 "committed", "uninstalling", "backups-created"});
   return append_support_log_line(
       folder / "history-v2.jsonl", "history.jsonl",
       Json::Object{{"schemaVersion", "talvena-operation-history-2"},
                    {"operationIdSha256", sha256_lower_hex(journal.operation_id)},
-                   {"operationKind", known(journal.operation_kind, {"install", "uninstall"})},
+                   {"operationKind", known_word(journal.operation_kind, {"install", "uninstall"})},
                    {"stage", stage},
-                   {"outcome", known(outcome, {"completed", "rolled-back", "recovered"})},
+                   {"outcome", known_word(outcome, {"completed", "rolled-back", "recovered"})},
                    {"recordedAt", now_rfc3339()}});
 }
 

@@ -1,5 +1,7 @@
 #include "operations/support_log.hpp"
 
+#include <algorithm>
+
 #include "operations/managed_folder.hpp"
 #include "platform/file_lock.hpp"
 
@@ -82,6 +84,10 @@ Result<void> append_support_log_line(const fs::path& log, std::optional<std::str
   if (!file->write(line)) return fail("Unable to write support log.");
   if (!file->flush()) return fail("Unable to flush support log.");
   return {};
+}
+
+std::string_view known_word(std::string_view word, std::initializer_list<std::string_view> words) {
+  return std::ranges::find(words, word) != words.end() ? word : "unknown";
 }
 
 }  // namespace hub

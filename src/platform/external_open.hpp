@@ -10,8 +10,7 @@ namespace hub {
 /// Shows a folder in the file manager, or opens a file. "Unable to open folder: " stands before the cause.
 Result<void> open_in_explorer(const fs::path& path);
 
-enum class BrowserFailure { none_installed, refused, other };
-/// The failure tells which of three things went wrong in `system_code`, as a BrowserFailure.
+/// The address is the caller's to check. A failure tells the user what to do instead.
 Result<void> open_url_in_browser(const std::string& url);
 
 }  // namespace hub

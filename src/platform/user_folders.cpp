@@ -76,6 +76,10 @@ Result<fs::path> resolve_diagnostics_folder() {
   return below_local_data("Diagnostics", "Unable to locate diagnostics folder.");
 }
 
+Result<fs::path> resolve_window_folder() {
+  return below_local_data("Window", "Unable to locate a local application data folder for the window.");
+}
+
 Result<fs::path> signed_update_cache_root() {
   const char* const base = std::getenv("LOCALAPPDATA");
   if (!base) return fail("Local application data is unavailable.");

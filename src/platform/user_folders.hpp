@@ -20,6 +20,7 @@ Result<fs::path> resolve_installer_cache_folder();
 Result<fs::path> resolve_hub_account_folder();
 Result<fs::path> resolve_catalog_state_folder();
 Result<fs::path> resolve_diagnostics_folder();
+Result<fs::path> resolve_window_folder();
 /// Below LOCALAPPDATA alone.
 Result<fs::path> signed_update_cache_root();
 

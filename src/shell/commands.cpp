@@ -1,6 +1,7 @@
 #include "shell/commands.hpp"
 
-#include "shell/requests.hpp"
+#include "shell/deep_links.hpp"
+#include "shell/shell_services.hpp"
 
 namespace hub {
 
@@ -8,10 +9,10 @@ std::vector<Command> shell_commands() {
   return {
       {.name = "open_addon_description_link",
        .in_order = true,
-       .read = reads(not_built_yet, Argument<std::string>{"url"})},
+       .read = reads(open_addon_description_link, Argument<std::string>{"url"})},
       {.name = "record_deep_link_processed",
        .in_order = true,
-       .read = reads(not_built_yet, request_as<DeepLinkDiagnosticRequest>)},
+       .read = reads(record_deep_link_processed, request_as<DeepLinkDiagnosticRequest>)},
   };
 }
 

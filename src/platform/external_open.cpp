@@ -1,0 +1,38 @@
+#include "platform/external_open.hpp"
+
+#include <memory>
+
+#include <gio/gio.h>
+
+namespace hub {
+namespace {
+
+using Error = std::unique_ptr<GError, decltype(&g_error_free)>;
+
+/// Why the program for this address was not started; nothing when it was.
+Error launch(const char* address) {
+  GError* error = nullptr;
+  g_app_info_launch_default_for_uri(address, nullptr, &error);
+  return {error, g_error_free};
+}
+
+}  // namespace
+
+Result<void> open_in_explorer(const fs::path& path) {
+  const std::unique_ptr<char, decltype(&g_free)> address(g_filename_to_uri(path.c_str(), nullptr, nullptr), g_free);
+  if (!address) return fail("Unable to open folder: {} is not an absolute path.", utf8_text(path));
+  if (const auto error = launch(address.get())) return fail("Unable to open folder: {}", error->message);
+  return {};
+}
+
+Result<void> open_url_in_browser(const std::string& url) {
+  const auto error = launch(url.c_str());
+  if (!error) return {};
+  if (g_error_matches(error.get(), G_IO_ERROR, G_IO_ERROR_NOT_SUPPORTED))
+    return fail("Aucun navigateur disponible n’a pu être ouvert. Ouvrez le lien Talvena manuellement.");
+  if (g_error_matches(error.get(), G_IO_ERROR, G_IO_ERROR_PERMISSION_DENIED))
+    return fail("Windows n’a pas autorisé l’ouverture du navigateur. Ouvrez le lien Talvena manuellement.");
+  return fail("Le navigateur n’a pas pu être ouvert. Ouvrez le lien Talvena manuellement.");
+}
+
+}  // namespace hub

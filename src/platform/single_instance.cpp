@@ -1,0 +1,134 @@
+#include "platform/single_instance.hpp"
+
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstddef>
+#include <thread>
+
+#include "base/uuid.hpp"
+#include "platform/system_error.hpp"
+
+namespace hub {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto patience = 10s;  // with a Hub that holds the lock but does not listen yet, or no longer
+
+/// Closed at its end, and in child processes.
+class Socket {
+ public:
+  explicit Socket(int descriptor) : descriptor_(descriptor) {
+    const timeval limit{.tv_sec = patience.count(), .tv_usec = 0};
+    setsockopt(descriptor_, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+  }
+  Socket(const Socket&) = delete;
+  ~Socket() { close(descriptor_); }
+  operator int() const { return descriptor_; }
+
+ private:
+  const int descriptor_;
+};
+
+int new_socket() { return socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0); }
+
+/// Calls bind() or connect() with an address that is no file: no path can be too long, and a crash leaves nothing.
+template <class Call>
+bool at_address(Call call, int socket, std::string_view name) {
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+  const auto length = name.copy(address.sun_path + 1, sizeof address.sun_path - 1);
+  const auto size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + length);
+  return call(socket, reinterpret_cast<const sockaddr*>(&address), size) == 0;
+}
+
+bool is_of_this_user(int connection) {
+  ucred other{};
+  socklen_t size = sizeof other;
+  return getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &other, &size) == 0 && other.uid == getuid();
+}
+
+bool send_all(int connection, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const auto sent = send(connection, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    if (sent <= 0) return false;
+    bytes.remove_prefix(static_cast<std::size_t>(sent));
+  }
+  return shutdown(connection, SHUT_WR) == 0;
+}
+
+/// Nothing when the other side fell silent before its end.
+std::optional<std::string> receive_all(int connection) {
+  std::string bytes;
+  for (char block[4096];;) {
+    const auto size = recv(connection, block, sizeof block, 0);
+    if (size < 0) return {};
+    if (size == 0) return bytes;
+    bytes.append(block, static_cast<std::size_t>(size));
+  }
+}
+
+// The folder and each argument end with a NUL byte, which neither can hold.
+std::string pack(const Launch& launch) {
+  std::string bytes = launch.folder + '\0';
+  for (const auto& argument : launch.arguments) bytes += argument + '\0';
+  return bytes;
+}
+
+Launch unpack(std::string_view bytes) {
+  std::vector<std::string> texts;
+  for (std::size_t end; (end = bytes.find('\0')) != bytes.npos; bytes.remove_prefix(end + 1))
+    texts.emplace_back(bytes.substr(0, end));
+  if (texts.empty()) return {};
+  Launch launch{.arguments = {}, .folder = texts.front()};
+  texts.erase(texts.begin());
+  launch.arguments = std::move(texts);
+  return launch;
+}
+
+bool hand_over(const Launch& launch, const fs::path& lock) {
+  const auto name = read_file(lock, 64);
+  if (!name) return false;
+  const Socket connection(new_socket());
+  if (!at_address(connect, connection, *name) || !is_of_this_user(connection)) return false;
+  char taken;
+  return send_all(connection, pack(launch)) && recv(connection, &taken, 1, 0) == 1;
+}
+
+}  // namespace
+
+Result<std::optional<SingleInstance>> SingleInstance::begin(const fs::path& path, const Launch& launch) {
+  const auto give_up = std::chrono::steady_clock::now() + patience;
+  while (true) {
+    auto lock = FileLock::try_now(path, LockMode::exclusive);
+    if (lock) {
+      const int listener = new_socket();
+      const auto name = format_uuid(random_uuid());
+      if (!at_address(bind, listener, name) || ::listen(listener, 16) != 0) return system_failure();
+      TRY(lock->file().truncate(0));
+      TRY(lock->file().write_at(0, name));
+      return SingleInstance(*std::move(lock), listener);
+    }
+    if (!is_locked_elsewhere(lock.error())) return std::unexpected(lock.error());
+    if (hand_over(launch, path)) return std::nullopt;
+    if (std::chrono::steady_clock::now() > give_up) return fail("The Hub that runs already does not answer.");
+    std::this_thread::sleep_for(20ms);
+  }
+}
+
+void SingleInstance::listen(std::function<void(Launch)> launched) && {
+  std::thread([self = std::move(*this), launched = std::move(launched)] {
+    while (true) {
+      const int accepted = accept4(self.listener_, nullptr, nullptr, SOCK_CLOEXEC);
+      if (accepted < 0) continue;
+      const Socket connection(accepted);
+      if (!is_of_this_user(connection)) continue;
+      const auto launch = receive_all(connection);
+      if (launch && send(connection, "", 1, MSG_NOSIGNAL) == 1) launched(unpack(*launch));
+    }
+  }).detach();
+}
+
+}  // namespace hub

@@ -1,0 +1,34 @@
+#pragma once
+// One Hub for each data folder. The first launch keeps a lock on a file there and listens; every later one hands over
+// its arguments and ends. Needs no message bus.
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/file_lock.hpp"
+
+namespace hub {
+
+struct Launch {
+  std::vector<std::string> arguments;  // the program's own path first
+  std::string folder;                  // where it was started
+};
+
+class SingleInstance {
+ public:
+  /// Nothing when the Hub runs already: it has taken over the launch then. `lock` is created when absent.
+  static Result<std::optional<SingleInstance>> begin(const fs::path& lock, const Launch& launch);
+
+  /// Hands on every later launch, one after the other, on a thread that ends with the process. Those that came since
+  /// begin() have waited.
+  void listen(std::function<void(Launch)> launched) &&;
+
+ private:
+  SingleInstance(FileLock lock, int listener) : lock_(std::move(lock)), listener_(listener) {}
+  FileLock lock_;
+  int listener_;
+};
+
+}  // namespace hub

@@ -1,0 +1,304 @@
+#include "platform/window.hpp"
+
+#include <clocale>
+#include <cstring>
+#include <map>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include <webkit2/webkit2.h>
+
+namespace hub {
+namespace {
+
+constexpr const char* page_origin = "talvena://localhost/";
+
+// A longer answer goes by the page's own scheme: in the reply to its call every MiB holds up the window for 15 to 30
+// ms.
+constexpr std::size_t longest_reply = 256 * 1024;
+constexpr std::string_view long_answers = "/answers/";
+
+struct Unref {
+  void operator()(gpointer object) const { g_object_unref(object); }
+};
+template <class T>
+using Owned = std::unique_ptr<T, Unref>;
+
+void on_main_thread(std::move_only_function<void()> work) {
+  using Work = decltype(work);
+  const auto run = [](gpointer held) -> gboolean { return (*static_cast<Work*>(held))(), G_SOURCE_REMOVE; };
+  const auto drop = [](gpointer held) { delete static_cast<Work*>(held); };
+  g_idle_add_full(G_PRIORITY_DEFAULT, run, new Work(std::move(work)), drop);
+}
+
+void finish(WebKitURISchemeRequest* request, PageFile file) {
+  auto* const content = new std::string(std::move(file.content));
+  const auto drop = [](gpointer text) { delete static_cast<std::string*>(text); };
+  auto* const bytes = g_bytes_new_with_free_func(content->data(), content->size(), drop, content);
+  const Owned<GInputStream> stream(g_memory_input_stream_new_from_bytes(bytes));
+  const Owned<WebKitURISchemeResponse> response(
+      webkit_uri_scheme_response_new(stream.get(), static_cast<gint64>(g_bytes_get_size(bytes))));
+  g_bytes_unref(bytes);
+
+  auto* const headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
+  soup_message_headers_append(headers, "Content-Type", file.content_type.c_str());  // the page reads it from here
+  if (!file.policy.empty()) soup_message_headers_append(headers, "Content-Security-Policy", file.policy.c_str());
+  webkit_uri_scheme_response_set_content_type(response.get(), file.content_type.c_str());
+  webkit_uri_scheme_response_set_http_headers(response.get(), headers);
+  webkit_uri_scheme_request_finish_with_response(request, response.get());
+}
+
+gboolean decide_navigation(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type, gpointer) {
+  if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
+  auto* const action =
+      webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+  const char* const to = webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+  if (type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && g_str_has_prefix(to, page_origin)) return FALSE;
+  webkit_policy_decision_ignore(decision);
+  return TRUE;
+}
+
+// What edits or copies text stays in the menu; what would open, reload or save parts of the page has no place here.
+gboolean hides_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult* at, gpointer) {
+  if (webkit_hit_test_result_context_is_editable(at)) return FALSE;
+  return !webkit_hit_test_result_context_is_selection(at) || webkit_hit_test_result_context_is_link(at) ||
+         webkit_hit_test_result_context_is_image(at);
+}
+
+/// The desktop's languages, best first, as the web view takes them: fr_FR and fr, but not fr_FR.UTF-8.
+std::vector<const char*> languages() {
+  std::vector<const char*> names;
+  for (auto name = g_get_language_names(); *name; ++name)
+    if (!std::strpbrk(*name, ".@")) names.push_back(*name);
+  names.push_back(nullptr);
+  return names;
+}
+
+/// As the web view decides what it tells the page of the desktop's appearance.
+bool is_dark(GtkSettings* desktop) {
+  gboolean prefers_dark = FALSE;
+  g_autofree char* theme = nullptr;
+  g_object_get(desktop, "gtk-application-prefer-dark-theme", &prefers_dark, "gtk-theme-name", &theme, nullptr);
+  return prefers_dark || (theme && g_str_has_suffix(theme, "-dark"));
+}
+
+}  // namespace
+
+struct Window::State {
+  WindowSettings settings;
+  PageRequests requests;
+  GtkWidget* window = nullptr;
+  GtkCssProvider* colours = nullptr;
+  WebKitWebView* view = nullptr;
+  int status = 0;
+
+  struct Event {
+    std::string name, json;
+  };
+  bool page_listens = false;
+  std::vector<Event> waiting;
+  std::map<std::string, std::string, std::less<>> answers;  // long ones by their path, each given out once
+  std::uint64_t last_answer = 0;
+
+  void open();
+  void open_view();
+  void allow_automation(WebKitWebContext* context);
+  void apply_theme();
+
+  void serve(WebKitURISchemeRequest* request);
+  void take_call(JSCValue* call, WebKitScriptMessageReply* reply);
+  void answer_call(JSCContext* context, WebKitScriptMessageReply* reply, std::string json);
+  void send(const Event& event);
+  void page_begins();
+  void page_died();
+};
+
+// ---- the window ----------------------------------------------------------------------------------------------------
+
+void Window::State::open() {
+  window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+  gtk_window_set_title(GTK_WINDOW(window), settings.title.c_str());
+  gtk_window_set_default_size(GTK_WINDOW(window), settings.width, settings.height);
+  g_signal_connect(window, "destroy", G_CALLBACK(gtk_main_quit), nullptr);
+  colours = gtk_css_provider_new();
+  gtk_style_context_add_provider_for_screen(gtk_widget_get_screen(window), GTK_STYLE_PROVIDER(colours),
+                                            GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+  open_view();
+  apply_theme();
+  gtk_widget_set_size_request(GTK_WIDGET(view), settings.least_width, settings.least_height);
+  gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
+  webkit_web_view_load_uri(view, page_origin);
+  gtk_widget_show_all(window);
+}
+
+void Window::State::open_view() {
+  const Owned<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
+      "base-data-directory", settings.storage.c_str(), "base-cache-directory", settings.cache.c_str(), nullptr));
+  auto* const context = webkit_web_context_new_with_website_data_manager(data.get());
+  webkit_web_context_set_preferred_languages(context, languages().data());
+  const auto serve_page = [](WebKitURISchemeRequest* request, gpointer state) {
+    static_cast<State*>(state)->serve(request);
+  };
+  webkit_web_context_register_uri_scheme(context, "talvena", serve_page, this, nullptr);
+  auto* const security = webkit_web_context_get_security_manager(context);
+  webkit_security_manager_register_uri_scheme_as_secure(security, "talvena");
+  webkit_security_manager_register_uri_scheme_as_cors_enabled(security, "talvena");
+
+  auto* const scripts = webkit_user_content_manager_new();
+  const auto called = +[](WebKitUserContentManager*, JSCValue* call, WebKitScriptMessageReply* reply, State* state) {
+    return state->take_call(call, reply), TRUE;
+  };
+  g_signal_connect(scripts, "script-message-with-reply-received::hub", G_CALLBACK(called), this);
+  webkit_user_content_manager_register_script_message_handler_with_reply(scripts, "hub", nullptr);
+
+  // Without the graphics driver the page is there sooner and scrolls better, but a test driver can take no pictures.
+  const auto acceleration =
+      settings.automation ? WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS : WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER;
+  view = WEBKIT_WEB_VIEW(
+      g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context, "user-content-manager", scripts, "settings",
+                   webkit_settings_new_with_settings("hardware-acceleration-policy", acceleration, nullptr),
+                   "is-controlled-by-automation", static_cast<gboolean>(settings.automation), nullptr));
+  g_signal_connect(view, "decide-policy", G_CALLBACK(decide_navigation), nullptr);
+  g_signal_connect(view, "context-menu", G_CALLBACK(hides_menu), nullptr);
+  const auto loads = +[](WebKitWebView*, WebKitLoadEvent event, State* state) {
+    if (event == WEBKIT_LOAD_STARTED) state->page_begins();
+  };
+  g_signal_connect(view, "load-changed", G_CALLBACK(loads), this);
+  const auto died = +[](WebKitWebView*, WebKitWebProcessTerminationReason, State* state) { state->page_died(); };
+  g_signal_connect(view, "web-process-terminated", G_CALLBACK(died), this);
+  if (settings.automation) allow_automation(context);
+}
+
+void Window::State::allow_automation(WebKitWebContext* context) {
+  webkit_web_context_set_automation_allowed(context, TRUE);
+  const auto started = +[](WebKitWebContext*, WebKitAutomationSession* session, State* state) {
+    const auto give_view = +[](WebKitAutomationSession*, State* held) { return held->view; };
+    g_signal_connect(session, "create-web-view", G_CALLBACK(give_view), state);
+  };
+  g_signal_connect(context, "automation-started", G_CALLBACK(started), this);
+}
+
+// The window and the web view have the page's colour before there is a page: else a light frame precedes a dark one.
+void Window::State::apply_theme() {
+  auto* const desktop = gtk_settings_get_default();
+  gtk_settings_reset_property(desktop, "gtk-application-prefer-dark-theme");
+  if (settings.theme)
+    g_object_set(desktop, "gtk-application-prefer-dark-theme", settings.theme == Theme::dark, nullptr);
+  const bool dark = settings.theme ? settings.theme == Theme::dark : is_dark(desktop);
+
+  const auto& colour = dark ? settings.dark_background : settings.light_background;
+  gtk_css_provider_load_from_data(colours, fmt::format("window {{ background: {}; }}", colour).c_str(), -1, nullptr);
+  GdkRGBA background;
+  gdk_rgba_parse(&background, colour.c_str());
+  webkit_web_view_set_background_color(view, &background);
+}
+
+// ---- the page ------------------------------------------------------------------------------------------------------
+
+void Window::State::serve(WebKitURISchemeRequest* request) {
+  const std::string_view path = webkit_uri_scheme_request_get_path(request);
+  if (!path.starts_with(long_answers)) return finish(request, requests.file(path));
+  if (const auto found = answers.find(path); found != answers.end())
+    return finish(request, {std::move(answers.extract(found).mapped()), "application/json", {}});
+  const std::unique_ptr<GError, decltype(&g_error_free)> gone(
+      g_error_new_literal(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "This answer was given already."), g_error_free);
+  webkit_uri_scheme_request_finish_error(request, gone.get());
+}
+
+void Window::State::take_call(JSCValue* call, WebKitScriptMessageReply* reply) {
+  auto* const context = JSC_CONTEXT(g_object_ref(jsc_value_get_context(call)));
+  webkit_script_message_reply_ref(reply);
+  const std::unique_ptr<char, decltype(&g_free)> text(jsc_value_to_string(call), g_free);
+  requests.call(text.get(), [this, context, reply](std::string json) {
+    on_main_thread(
+        [this, context, reply, json = std::move(json)]() mutable { answer_call(context, reply, std::move(json)); });
+  });
+}
+
+void Window::State::answer_call(JSCContext* context, WebKitScriptMessageReply* reply, std::string json) {
+  if (json.size() > longest_reply) {
+    const auto path = fmt::format("{}{}", long_answers, ++last_answer);
+    answers[path] = std::exchange(json, fmt::format(R"({{"at":"{}"}})", path));
+  }
+  const Owned<JSCValue> value(jsc_value_new_string(context, json.c_str()));
+  webkit_script_message_reply_return_value(reply, value.get());
+  webkit_script_message_reply_unref(reply);
+  g_object_unref(context);
+}
+
+void Window::State::send(const Event& event) {
+  GVariantDict data;
+  g_variant_dict_init(&data, nullptr);
+  g_variant_dict_insert(&data, "name", "s", event.name.c_str());
+  g_variant_dict_insert(&data, "json", "s", event.json.c_str());
+  webkit_web_view_call_async_javascript_function(view, "window.hubEvent(name, JSON.parse(json))", -1,
+                                                 g_variant_dict_end(&data), nullptr, nullptr, nullptr, nullptr,
+                                                 nullptr);
+}
+
+void Window::State::page_begins() {
+  page_listens = false;
+  answers.clear();
+}
+
+void Window::State::page_died() {
+  if (page_listens) return webkit_web_view_reload(view);
+  fmt::print(stderr, "The page of the window ended before it was ready.\n");
+  status = 1;
+  gtk_widget_destroy(window);
+}
+
+// ---- the handle ----------------------------------------------------------------------------------------------------
+
+Result<Window> Window::open(WindowSettings settings) {
+  // The desktop's language is for the web view's own menus and dialogs, and for typing; numbers stay as they are.
+  gtk_disable_setlocale();
+  std::setlocale(LC_CTYPE, "");
+  std::setlocale(LC_MESSAGES, "");
+  g_set_prgname(settings.name.c_str());  // by which the desktop finds the icon
+  if (!gtk_init_check(nullptr, nullptr)) return fail("Unable to open the window: no display is available.");
+  auto* const state = new State{.settings = std::move(settings)};
+  state->open();
+  return Window(state);
+}
+
+int Window::run(PageRequests requests) const {
+  state_->requests = std::move(requests);
+  gtk_main();
+  return state_->status;
+}
+
+void Window::send_event(std::string_view name, std::string json) const {
+  on_main_thread([state = state_, event = State::Event{std::string(name), std::move(json)}]() mutable {
+    if (state->page_listens) state->send(event);
+    else state->waiting.push_back(std::move(event));
+  });
+}
+
+void Window::page_listens() const {
+  on_main_thread([state = state_] {
+    state->page_listens = true;
+    for (const auto& event : std::exchange(state->waiting, {})) state->send(event);
+  });
+}
+
+void Window::set_theme(std::optional<Theme> theme) const {
+  on_main_thread([state = state_, theme] {
+    state->settings.theme = theme;
+    state->apply_theme();
+  });
+}
+
+void Window::come_forward() const {
+  on_main_thread([state = state_] { gtk_window_present(GTK_WINDOW(state->window)); });
+}
+
+void Window::close(int status) const {
+  on_main_thread([state = state_, status] {
+    state->status = status;
+    gtk_widget_destroy(state->window);
+  });
+}
+
+}  // namespace hub

@@ -1,0 +1,71 @@
+#pragma once
+// The Hub's one window and the page in it, shown by the system's web view. The page comes from the program itself, at
+// talvena://localhost/: the window never shows another origin and opens no second window, so whoever calls from inside
+// is the Hub's own page.
+//
+//   TRY(const auto window, Window::open(settings));  // stands at once in the page's colour
+//   window.send_event("progress", payload);
+//   return window.run({.file = ..., .call = ...});
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/result.hpp"
+#include "base/text.hpp"
+
+namespace hub {
+
+enum class Theme { light, dark };
+
+struct WindowSettings {
+  std::string name;  // that of the program's desktop entry
+  std::string title;
+  int width = 0, height = 0;
+  int least_width = 0, least_height = 0;
+  std::string light_background, dark_background;  // the page's own colours, as #rrggbb
+  std::optional<Theme> theme;                     // else as the desktop
+  fs::path storage, cache;                        // folders for what the page keeps, and for what may go at any time
+  bool automation = false;                        // lets a test driver steer the page
+};
+
+struct PageFile {
+  std::string content;
+  std::string content_type;
+  std::string policy;  // the content security policy of an HTML page
+};
+
+/// What the page asks of the program.
+struct PageRequests {
+  /// Owed once, from any thread. Its length may be any: the window does not stand still for it.
+  using Answer = std::move_only_function<void(std::string json)>;
+
+  std::function<PageFile(std::string_view path)> file;
+  std::function<void(std::string call, Answer answer)> call;
+};
+
+/// A handle on the window, which lives as long as the process. open() and run() belong to the main thread; any thread
+/// may call the others, which never wait and take effect in the order of the calls, answers included.
+class Window {
+ public:
+  static Result<Window> open(WindowSettings settings);
+
+  /// Serves the page until the window is closed. Answers the status for the process to end with.
+  int run(PageRequests requests) const;
+
+  /// Calls the page's hubEvent(name, payload). Events wait until the page listens.
+  void send_event(std::string_view name, std::string json) const;
+  void page_listens() const;
+
+  void set_theme(std::optional<Theme> theme) const;
+  void come_forward() const;
+  void close(int status) const;
+
+ private:
+  struct State;
+  explicit Window(State* state) : state_(state) {}
+  State* state_;
+};
+
+}  // namespace hub

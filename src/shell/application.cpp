@@ -1,0 +1,155 @@
+#include "shell/application.hpp"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <iterator>
+#include <mutex>
+
+#include "base/settings.hpp"
+#include "hub_update/application_lock.hpp"
+#include "platform/single_instance.hpp"
+#include "platform/user_folders.hpp"
+#include "platform/window.hpp"
+#include "shell/deep_links.hpp"
+#include "shell/dispatcher.hpp"
+#include "shell/page_assets.hpp"
+#include "shell/page_config.hpp"
+#include "shell/start_up.hpp"
+
+namespace hub {
+
+template <>
+inline constexpr std::array<std::string_view, 2> enum_texts<Theme>{"light", "dark"};
+
+namespace {
+
+using PageTheme = std::optional<Theme>;
+
+struct DeepLinkHandoffPayload {
+  std::vector<std::string> urls;
+  std::vector<std::string> args;
+  std::string cwd;
+};
+BOOST_DESCRIBE_STRUCT(DeepLinkHandoffPayload, (), (urls, args, cwd))
+
+struct PageCall {
+  std::string command;
+  Json args;
+};
+BOOST_DESCRIBE_STRUCT(PageCall, (), (command, args))
+
+/// The links that the page asks for when it starts, and again whenever its catalogue has changed: the latest one, and
+/// before the page listens all that came until then.
+class CurrentLinks {
+ public:
+  void add(std::string link) {
+    const std::lock_guard hold(mutex_);
+    if (page_listens_) links_.clear();
+    links_.push_back(std::move(link));
+  }
+  void page_listens() {
+    const std::lock_guard hold(mutex_);
+    page_listens_ = true;
+  }
+  std::vector<std::string> all() {
+    const std::lock_guard hold(mutex_);
+    return links_;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::vector<std::string> links_;
+  bool page_listens_ = false;
+};
+
+/// All that the page may ask of the window itself.
+std::vector<Command> window_commands(Window window, CurrentLinks& links, const fs::path& folder) {
+  const auto ready = [window, &links]() -> Result<void> {
+    links.page_listens();
+    window.page_listens();
+    return {};
+  };
+  const auto set_theme = [window, folder](PageTheme theme) -> Result<void> {
+    window.set_theme(theme);
+    return publish_file(folder, "theme", write_record(theme), {});  // the next window opens in it
+  };
+  const auto current_links = [&links]() -> Result<std::vector<std::string>> { return links.all(); };
+  const auto version = []() -> Result<std::string> { return std::string(settings::version); };
+  return {
+      {.name = "shell:ready", .in_order = true, .read = reads(ready)},
+      {.name = "shell:set_theme", .in_order = true, .read = reads(set_theme, Argument<PageTheme>{"theme"})},
+      {.name = "shell:current_links", .in_order = true, .read = reads(current_links)},
+      {.name = "shell:version", .in_order = true, .read = reads(version)},
+  };
+}
+
+void take_launch(Window window, CurrentLinks& links, const Launch& launch) {
+  if (const auto link = opening_link(launch.arguments)) {
+    links.add(*link);
+    window.send_event("deep-link://new-url", write_record(std::vector{*link}));
+  }
+  window.come_forward();
+  const auto urls = collect_deep_link_arguments(launch.arguments);
+  if (urls.empty()) return;
+  ignore(record_second_instance_handoff(urls), "the log is for support alone");
+  window.send_event("talvena-hub-deep-link",
+                    write_record(DeepLinkHandoffPayload{urls, launch.arguments, launch.folder}));
+}
+
+Result<Window> open_main_window(const fs::path& folder, bool automation) {
+  auto settings = main_window();
+  settings.theme = parse_record<PageTheme>(read_file(folder / "theme", 16).value_or("")).value_or(PageTheme());
+  settings.storage = folder / "Storage";
+  settings.cache = folder / "Cache";
+  settings.automation = automation;
+  return Window::open(std::move(settings));
+}
+
+/// Answers the status for the process to end with.
+Result<int> run(const Launch& launch, Edition edition) {
+  const auto lock = acquire_application_lock(LockMode::shared);
+  if (!lock) {
+    if (is_locked_elsewhere(lock.error())) return 0;  // an update is being installed
+    return std::unexpected(lock.error());
+  }
+  TRY(const auto folder, resolve_window_folder());
+  TRY(create_folders(folder).or_say("Unable to create the window's data folder: "));
+  TRY(auto instance, SingleInstance::begin(folder / "instance.lock", launch).or_say("Unable to start: "));
+  if (!instance) return 0;
+
+  TRY(const auto window, open_main_window(folder, edition.automation));
+  // Both outlive this function, as the threads that use them do.
+  auto& links = *new CurrentLinks;
+  if (auto link = opening_link(launch.arguments)) links.add(*std::move(link));
+  std::ranges::move(window_commands(window, links, folder), std::back_inserter(edition.commands));
+  const Application application{
+      .emit = [window](std::string_view event, std::string payload) { window.send_event(event, std::move(payload)); },
+      .exit = [window](int status) { window.close(status); },
+  };
+  auto& dispatcher = *new Dispatcher(std::move(edition.commands), application, start_up);
+  std::move(*instance).listen([window, &links](const Launch& later) { take_launch(window, links, later); });
+
+  return window.run({
+      .file = [](std::string_view path) { return page_file(page_assets(), path); },
+      .call =
+          [&](const std::string& text, PageRequests::Answer answer) {
+            auto call = parse_record<PageCall>(text);
+            if (!call) return answer(fmt::format("{{\"error\":{}}}", write_record(call.error().message)));
+            dispatcher.call(std::move(call->command), std::move(call->args), std::move(answer));
+          },
+  });
+}
+
+}  // namespace
+
+void run_application(std::vector<std::string> arguments, Edition edition) {
+  set_default_data_folders();
+  std::error_code gone;
+  const auto status = run({std::move(arguments), fs::current_path(gone).string()}, std::move(edition));
+  if (!status) fmt::print(stderr, "{}\n", status.error().message);
+  std::fflush(nullptr);
+  std::_Exit(status.value_or(1));
+}
+
+}  // namespace hub

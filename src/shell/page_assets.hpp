@@ -1,0 +1,27 @@
+#pragma once
+// The files of the page, packed into the program when it is built. Nothing of the user interface is read from disk.
+
+#include <span>
+#include <string_view>
+
+#include "platform/window.hpp"
+
+namespace hub {
+
+struct PageAsset {
+  std::string_view path;  // from the page's root, with its first slash
+  std::string_view content_type;
+  std::string_view packed;         // Brotli
+  std::string_view script_digest;  // SHA-256 in Base64, of scripts alone
+};
+
+/// Part of the programs that have a window, and of no other.
+std::span<const PageAsset> page_assets();
+
+/// What a request path stands for. Every path that is no asset's own means the page itself, which must be among them.
+const PageAsset& resolve_asset(std::span<const PageAsset> assets, std::string_view request_path);
+
+/// The whole answer to a request of the page.
+PageFile page_file(std::span<const PageAsset> assets, std::string_view request_path);
+
+}  // namespace hub
