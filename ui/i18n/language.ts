@@ -16,7 +16,7 @@ export const getLanguagePreference = (): LanguagePreference => preference
 /** What "auto" means is asked each time: the system's language may change while the Hub runs. */
 export const resolveLanguage = (): Language => {
   if (preference !== 'auto') return preference
-  return /^fr(?:-|$)/i.test(navigator.language ?? '') ? 'fr' : 'en'
+  return /^fr(?:-|$)/i.test(globalThis.navigator?.language ?? '') ? 'fr' : 'en'
 }
 
 export const resolveLocale = (): 'fr-FR' | 'en-GB' => (resolveLanguage() === 'en' ? 'en-GB' : 'fr-FR')

@@ -20,7 +20,7 @@ const inEnglish = (french: string): string => {
 
 /**
  * The text in the user's language. Texts are written in French, either with numbered placeholders and their values,
- * `translate('{0} sur {1}', done, all)`, or as a template, `` translate`${done} sur ${all}` ``.
+ * `translate('{0} annulé{1}', 3, 's')`, or as a template, `` translate`${count} annulé${plural}` ``.
  */
 export const translate = (french: string | TemplateStringsArray, ...values: unknown[]): string => {
   const source =

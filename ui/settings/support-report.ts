@@ -28,7 +28,7 @@ export const buildSupportReport = (inputs: ReportInputs, now = new Date()): stri
     `${translate('Offre de téléchargement')}: ${account.downloadPolicy?.tier ?? 'unknown'}`,
     `${translate('Simulateur')}: ${target?.simulatorId ?? 'unknown'} / ${target?.logicalTarget ?? 'unknown'}`,
     ...(addon ? [`Add-on: ${addon.name.slice(0, 256)} / ${addon.version.slice(0, 64)} (${addon.id.slice(0, 64)})`] : []),
-    `${translate('Dernière erreur')}: ${maskReportText(error.slice(0, maxErrorLength))}`,
+    `${translate('Dernière erreur')}: ${error.slice(0, maxErrorLength)}`,
     ...timingSummaryLines(),
     '',
     translate('Ce rapport ne contient ni identifiants de connexion, ni adresse e-mail, ni chemin personnel.'),

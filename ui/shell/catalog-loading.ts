@@ -51,8 +51,7 @@ export const refreshCatalogActivity = async (): Promise<void> => {
       return
     }
     const updates = updateCount(hub.getState())
-    const plural = updates > 1 ? 's' : ''
-    const message = updates ? translate`${updates} mise${plural} à jour disponible${plural}` : translate('Catalogue à jour')
+    const message = updates ? translate`${updates} mise(s) à jour disponible(s)` : translate('Catalogue à jour')
     updateOperation(id, { status: 'done', progress: 100, message })
   } catch {
     updateOperation(id, { status: 'error', progress: 100, message: 'Synchronisation interrompue' })
