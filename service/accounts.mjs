@@ -58,7 +58,7 @@ export function accountRoutes(account, clock) {
       'deviceSignatureAlgorithm', 'hubVersion', 'platform', 'schemaVersion'])
     const key = Buffer.from(given.devicePublicKeySpki, 'base64')
     demand(given.schemaVersion === 'hub-device-authorization-1' && given.codeChallengeMethod === 'S256', 'schemaVersion or codeChallengeMethod')
-    demand(/^[\w-]{43}$/.test(given.codeChallenge), 'codeChallenge')
+    demand(/^[\w-]{43}$/.test(given.codeChallenge) && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(given.devicePublicId), 'codeChallenge or devicePublicId')
     demand(key.length === 91 && sha256(key) === given.deviceKeyId && given.deviceSignatureAlgorithm === 'ecdsa-p256-sha256', 'device key')
     const deviceCode = secret(), code = userCode(), page = `${origin.web}/fr/hub/connect`
     account.pairings[deviceCode] = { ...given, userCode: code, expires: clock.now() + codeLifetime }

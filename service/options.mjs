@@ -1,17 +1,30 @@
-// The options that `start` and `with` share, and the command after them.
+// The options before a command: --addons N, --account FILE, --pages.
 
-import { parseArgs } from 'node:util'
+const readers = {
+  addons(text) {
+    const addons = Number(text)
+    if (!text || !Number.isInteger(addons) || addons < 0 || addons > 10000) throw new Error('--addons takes a number from 0 to 10000.')
+    return { addons }
+  },
+  account(accountFile) {
+    if (!accountFile) throw new Error('--account takes a file.')
+    return { accountFile }
+  },
+}
 
-export function readOptions(given) {
-  const end = given.findIndex((text, i) => !text.startsWith('--') && !given[i - 1]?.match(/^--\w+$/))
-  const [before, command] = end < 0 ? [given, []] : [given.slice(0, end), given.slice(end)]
+// Answers { options, command }; a mistake ends the program.
+export function readOptions([...given]) {
+  const options = {}
   try {
-    const { values } = parseArgs({ args: before, options: { addons: { type: 'string' } } })
-    const addons = values.addons === undefined ? undefined : Number(values.addons)
-    if (addons !== undefined && !(Number.isInteger(addons) && addons >= 0 && addons <= 10000)) throw new Error('--addons takes a number from 0 to 10000.')
-    return { options: { addons }, command }
+    while (given[0]?.startsWith('--')) {
+      const name = given.shift().slice(2)
+      if (name === 'pages') options.pages = true
+      else if (readers[name]) Object.assign(options, readers[name](given.shift()))
+      else throw new Error(`Unknown option --${name}.`)
+    }
   } catch (error) {
     console.error(error.message)
     process.exit(2)
   }
+  return { options, command: given }
 }

@@ -46,7 +46,7 @@ export function reviewRoutes(account, clock, catalog) {
     return prepared
   }
   // What the account remembers of a candidate: its state, and one binding for each test run.
-  const reviewOf = candidateId => (account.reviews[candidateId] ??= { status: 'not-tested', runs: {} })
+  const reviewOf = candidateId => (account.reviews[candidateId] = { status: 'not-tested', runs: {}, ...account.reviews[candidateId] })
 
   function reviewer(request) {
     const device = activeDeviceOf(account, clock, request)

@@ -61,12 +61,12 @@ export function siteRoutes(account, catalog) {
     })
     return page(release.name, `<p>${escape(release.author)} · ${escape(release.version)}</p>
       <p><img src="/images/${payload.screenshots[0].sha256}.png" alt="${escape(payload.screenshots[0].altText)}"></p>
-      <p><a class="button main" href="talvena-hub://install?${escape(link)}">Installer avec Talvena Hub</a>
-      ${button(list, 'Ajouter à ma liste', { publicationId: release.publicationId })}</p>${asHtml(language === 'fr' ? release.fr : release.en)}`)
+      <div><a class="button main" href="talvena-hub://install?${escape(link)}">Installer avec Talvena Hub</a>
+      ${button(list, 'Ajouter à ma liste', { publicationId: release.publicationId })}</div>${asHtml(language === 'fr' ? release.fr : release.en)}`)
   }
 
   const showList = () => page('Ma liste d’installation', account.list.map(item => `<h2>${escape(item.title)}</h2><p>${statuses[item.status]}</p>
-    <p>${[['retry', 'Relancer'], ['cancel', 'Annuler'], ['remove', 'Retirer']].map(([change, label]) => button(list, label, { id: item.id, change })).join('')}</p>`).join('')
+    <div>${[['retry', 'Relancer'], ['cancel', 'Annuler'], ['remove', 'Retirer']].map(([change, label]) => button(list, label, { id: item.id, change })).join('')}</div>`).join('')
     || '<p>Elle est vide. Ouvrez une fiche depuis le catalogue du Hub pour y ajouter un add-on.</p>')
 
   function changeList(request) {

@@ -1,13 +1,15 @@
 import { spawn } from 'node:child_process'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { constants } from 'node:os'
 import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { readOptions } from './options.mjs'
 import { startService } from './service.mjs'
+import { origin } from './settings.mjs'
 
 const { options, command } = readOptions(process.argv.slice(2))
 if (!command.length) {
-  console.error('Usage: service/with COMMAND...')
+  console.error('Usage: service/with [--addons N] [--account FILE] [--pages] COMMAND...')
   process.exit(2)
 }
 
@@ -25,6 +27,10 @@ const environment = {
   TALVENA_SERVICE_PROXY: service.proxy, TALVENA_SERVICE_CA: service.caFile, TALVENA_SERVICE_CONTROL: service.control,
 }
 for (const name of ['HTTPS_PROXY', 'http_proxy', 'all_proxy', 'ALL_PROXY', 'no_proxy', 'NO_PROXY']) delete environment[name]
+
+const canOpen = process.env.PATH.split(':').some(folder => existsSync(join(folder, 'xdg-open')))
+if (options.pages && canOpen)
+  Object.assign(environment, { TALVENA_SERVICE_SITE: origin.web, PATH: `${fileURLToPath(new URL('desktop', import.meta.url))}:${process.env.PATH}` })
 
 const child = spawn('bwrap', ['--die-with-parent', '--dev-bind', '/', '/', '--ro-bind', bundle, systemBundle, ...command], { stdio: 'inherit', env: environment })
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))

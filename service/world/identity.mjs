@@ -1,13 +1,13 @@
 // Identities that stay the same from start to start, and the bytes of invented files.
 
-import { createCipheriv, createHash } from 'node:crypto'
+import { createCipheriv, hash } from 'node:crypto'
 import { crc32 } from 'node:zlib'
 
-const namespace = createHash('sha1').update('Talvena Hub demonstration').digest().subarray(0, 16)
+const namespace = hash('sha1', 'Talvena Hub demonstration', 'buffer').subarray(0, 16)
 
 // A name-based UUID, version 5.
 export function uuid(...names) {
-  const bytes = createHash('sha1').update(namespace).update(names.join('\n')).digest().subarray(0, 16)
+  const bytes = hash('sha1', Buffer.concat([namespace, Buffer.from(names.join('\n'))]), 'buffer').subarray(0, 16)
   bytes[6] = (bytes[6] & 0x0f) | 0x50
   bytes[8] = (bytes[8] & 0x3f) | 0x80
   return bytes.toString('hex').replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
