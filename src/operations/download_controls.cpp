@@ -1,0 +1,123 @@
+#include "operations/download_controls.hpp"
+
+#include <algorithm>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <optional>
+
+namespace hub {
+
+using Clock = std::chrono::steady_clock;
+
+struct DownloadControl {
+  std::mutex guard;
+  std::condition_variable changed;
+  std::chrono::nanoseconds paused_before{};
+  std::optional<Clock::time_point> paused_since;
+  bool over = false;
+};
+
+namespace {
+
+constexpr std::size_t most_controls = 32;
+constexpr auto over_text = "This operation is no longer in its download phase.";
+
+struct Controls {
+  std::mutex guard;
+  std::map<std::string, std::shared_ptr<DownloadControl>, std::less<>> by_operation;
+};
+
+Controls& controls() {
+  static auto* const all = new Controls;
+  return *all;
+}
+
+std::shared_ptr<DownloadControl> find_download_control(std::string_view operation_id) {
+  const std::lock_guard hold(controls().guard);
+  const auto found = controls().by_operation.find(operation_id);
+  return found == controls().by_operation.end() ? nullptr : found->second;
+}
+
+bool is_operation_id(std::string_view text) {
+  return !text.empty() && text.size() <= 256 && std::ranges::all_of(text, [](char c) {
+    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
+           std::string_view("-.:_").find(c) != std::string_view::npos;
+  });
+}
+
+}  // namespace
+
+DownloadControlHandle::DownloadControlHandle(std::string operation_id, std::shared_ptr<DownloadControl> control)
+    : operation_id_(std::move(operation_id)), control_(std::move(control)) {}
+
+DownloadControlHandle::~DownloadControlHandle() {
+  if (!control_) return;
+  {
+    const std::lock_guard hold(control_->guard);
+    control_->over = true;
+    control_->changed.notify_all();
+  }
+  const std::lock_guard hold(controls().guard);
+  controls().by_operation.erase(operation_id_);
+}
+
+Result<DownloadControlHandle> register_download_control(std::string_view operation_id) {
+  if (!is_operation_id(operation_id)) return fail("Invalid download operation identity.");
+  const std::lock_guard hold(controls().guard);
+  auto& known = controls().by_operation;
+  if (known.size() >= most_controls || known.contains(operation_id))
+    return fail("A download control is already active or the limit was reached.");
+  auto control = std::make_shared<DownloadControl>();
+  known.emplace(operation_id, control);
+  return DownloadControlHandle(std::string(operation_id), std::move(control));
+}
+
+Result<bool> set_download_control_paused(std::string_view operation_id, bool paused) {
+  const auto control = find_download_control(operation_id);
+  if (!control) return fail(over_text);
+  const std::lock_guard hold(control->guard);
+  if (control->over) return fail(over_text);
+  auto& since = control->paused_since;
+  if (paused && !since) since = Clock::now();
+  if (!paused && since) {
+    control->paused_before += Clock::now() - *since;
+    since.reset();
+  }
+  control->changed.notify_all();
+  return paused;
+}
+
+bool is_download_paused(std::string_view operation_id) {
+  const auto control = find_download_control(operation_id);
+  if (!control) return false;
+  const std::lock_guard hold(control->guard);
+  return control->paused_since && !control->over;
+}
+
+std::chrono::nanoseconds download_paused_duration(std::string_view operation_id) {
+  const auto control = find_download_control(operation_id);
+  if (!control) return {};
+  const std::lock_guard hold(control->guard);
+  return control->paused_before + (control->paused_since ? Clock::now() - *control->paused_since : Clock::duration{});
+}
+
+Result<void> wait_while_download_paused(std::string_view operation_id, const std::function<bool()>& is_cancelled) {
+  const auto control = find_download_control(operation_id);
+  if (control) {
+    std::unique_lock hold(control->guard);
+    while (control->paused_since && !control->over && !is_cancelled())
+      control->changed.wait_for(hold, std::chrono::milliseconds(100));
+  }
+  if (is_cancelled()) return fail("Operation cancelled by user.");
+  return {};
+}
+
+void wake_download_control(std::string_view operation_id) {
+  const auto control = find_download_control(operation_id);
+  if (!control) return;
+  const std::lock_guard hold(control->guard);
+  control->changed.notify_all();
+}
+
+}  // namespace hub

@@ -1,0 +1,40 @@
+#pragma once
+// Pause and resume of running downloads. A control lives as long as its download; the process may have 32.
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/result.hpp"
+
+namespace hub {
+
+struct DownloadControl;
+
+/// Held by the download while it runs. Its end wakes whoever waits, and the operation's id is free again.
+class DownloadControlHandle {
+ public:
+  DownloadControlHandle(std::string operation_id, std::shared_ptr<DownloadControl> control);
+  DownloadControlHandle(DownloadControlHandle&&) noexcept = default;
+  ~DownloadControlHandle();
+
+ private:
+  std::string operation_id_;
+  std::shared_ptr<DownloadControl> control_;
+};
+
+Result<DownloadControlHandle> register_download_control(std::string_view operation_id);
+
+/// Whether the download is paused now.
+Result<bool> set_download_control_paused(std::string_view operation_id, bool paused);
+bool is_download_paused(std::string_view operation_id);
+std::chrono::nanoseconds download_paused_duration(std::string_view operation_id);
+
+/// Returns at once when there is no such download. A cancellation is seen within 100 ms, and at once after
+/// wake_download_control().
+Result<void> wait_while_download_paused(std::string_view operation_id, const std::function<bool()>& is_cancelled);
+void wake_download_control(std::string_view operation_id);
+
+}  // namespace hub
