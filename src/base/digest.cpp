@@ -55,6 +55,14 @@ std::string lower_hex(const Digest& digest) {
   return text;
 }
 
+Digest digest_of_hex(std::string_view digits) {
+  const auto value = [](char c) { return c <= '9' ? c - '0' : c - 'a' + 10; };
+  Digest digest{};
+  for (std::size_t i = 0; i < digest.size(); ++i)
+    digest[i] = static_cast<std::uint8_t>(value(digits[2 * i]) << 4 | value(digits[2 * i + 1]));
+  return digest;
+}
+
 std::string sha256_lower_hex(std::string_view bytes) { return lower_hex(sha256(bytes)); }
 
 std::string encode_base64(std::string_view bytes) {

@@ -30,6 +30,8 @@ class Sha256 {
 
 Digest sha256(std::string_view bytes);
 std::string lower_hex(const Digest& digest);
+/// The other way; the 64 digits have been checked.
+Digest digest_of_hex(std::string_view digits);
 std::string sha256_lower_hex(std::string_view bytes);
 
 /// Standard Base64 with padding.

@@ -53,6 +53,12 @@ std::optional<std::string> normalize_managed_relative_path(std::string_view path
   return composed;
 }
 
+std::optional<std::string_view> strip_root_folder_prefix(std::string_view folder, std::string_view path) {
+  if (folder == ".") return path;
+  if (path.size() <= folder.size() + 1 || !path.starts_with(folder) || path[folder.size()] != '/') return {};
+  return path.substr(folder.size() + 1);
+}
+
 fs::path join_relative_slash_path(fs::path folder, std::string_view path) {
   for (const auto component : components(path)) folder /= component;
   return folder;

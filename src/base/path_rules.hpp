@@ -21,6 +21,9 @@ bool is_safe_path_component(std::string_view component);
 /// The NFC form of a "/" path below a package folder; nothing when it is not acceptable.
 std::optional<std::string> normalize_managed_relative_path(std::string_view path);
 
+/// The path inside a folder, "." being the whole of what paths are relative to; nothing when it lies elsewhere.
+std::optional<std::string_view> strip_root_folder_prefix(std::string_view folder, std::string_view path);
+
 fs::path join_relative_slash_path(fs::path folder, std::string_view path);
 
 /// A folder level of the documentation store; the label says which.

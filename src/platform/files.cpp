@@ -2,8 +2,11 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/openat2.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -66,6 +69,16 @@ class Descriptor {
  private:
   int number_;
 };
+
+/// The system itself refuses a path that leaves the folder or meets a link.
+Result<int> open_below(int folder, const std::string& path, int flags, mode_t mode = 0) {
+  TRY(system_path(path));
+  open_how how{};
+  how.flags = static_cast<std::uint64_t>(flags | O_CLOEXEC);
+  how.mode = mode;
+  how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
+  return uninterrupted([&] { return static_cast<int>(syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how)); });
+}
 
 EntryKind kind_of(mode_t mode) {
   return S_ISREG(mode) ? EntryKind::file : S_ISDIR(mode) ? EntryKind::folder : EntryKind::other;
@@ -369,10 +382,29 @@ Result<std::size_t> FileReader::read(char* buffer, std::size_t size) {
   return have;
 }
 
+Result<std::size_t> FileReader::read_at(std::uint64_t offset, char* buffer, std::size_t size) const {
+  std::size_t have = 0;
+  while (have < size) {
+    TRY(const auto got, uninterrupted([&] {
+          return ::pread(descriptor_, buffer + have, size - have, static_cast<off_t>(offset + have));
+        }));
+    if (got == 0) break;
+    have += static_cast<std::size_t>(got);
+  }
+  return have;
+}
+
 Result<EntryStatus> FileReader::status() const { return status_of(descriptor_); }
 
 bool FileReader::is_open_elsewhere() { return !lease(descriptor_, F_WRLCK); }
 bool FileReader::keep_writers_out() { return lease(descriptor_, F_RDLCK); }
+
+Result<std::uint64_t> free_space(const fs::path& folder) {
+  TRY(const auto* const name, system_path(folder));
+  struct statvfs disk;
+  TRY(checked(statvfs(name, &disk)));
+  return std::uint64_t{disk.f_bavail} * disk.f_frsize;
+}
 
 Result<HashedFile> hash_file_with_size(const fs::path& file) {
   TRY(auto reader, FileReader::open(file).or_say("Unable to read cached file: "));
@@ -454,6 +486,42 @@ Result<void> FileWriter::close() {
 }
 
 Result<EntryStatus> FileWriter::status() const { return status_of(descriptor_); }
+
+Result<OpenFolder> OpenFolder::open(const fs::path& folder) {
+  TRY(const auto* const name, system_path(folder));
+  constexpr int flags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+  TRY(const int descriptor, uninterrupted([&] { return ::open(name, flags); }));
+  return OpenFolder(folder, descriptor);
+}
+
+OpenFolder::OpenFolder(OpenFolder&& other) noexcept
+    : path_(std::move(other.path_)), descriptor_(std::exchange(other.descriptor_, -1)) {}
+
+OpenFolder& OpenFolder::operator=(OpenFolder&& other) noexcept {
+  std::swap(path_, other.path_);
+  std::swap(descriptor_, other.descriptor_);
+  return *this;
+}
+
+OpenFolder::~OpenFolder() {
+  if (descriptor_ >= 0) ::close(descriptor_);
+}
+
+Result<void> OpenFolder::create_folder(const std::string& path) const {
+  TRY(system_path(path));
+  TRY(announce("create folder", path_ / path));
+  const auto slash = path.rfind('/');
+  if (slash == path.npos) return checked(mkdirat(descriptor_, path.c_str(), own_folder));
+  TRY(const int above, open_below(descriptor_, path.substr(0, slash), O_PATH | O_DIRECTORY));
+  const Descriptor parent(above);
+  return checked(mkdirat(parent, path.c_str() + slash + 1, own_folder));
+}
+
+Result<FileWriter> OpenFolder::create_file(const std::string& path) const {
+  TRY(announce("create", path_ / path));
+  TRY(const int descriptor, open_below(descriptor_, path, O_WRONLY | O_CREAT | O_EXCL, own_file));
+  return FileWriter(descriptor);
+}
 
 Result<void> create_folder(const fs::path& folder) {
   TRY(const auto* const name, system_path(folder));

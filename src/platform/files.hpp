@@ -97,6 +97,8 @@ class FileReader {
 
   /// Fills the buffer as far as the file goes; 0 at its end.
   Result<std::size_t> read(char* buffer, std::size_t size);
+  /// The same from any place in the file, for several threads at once.
+  Result<std::size_t> read_at(std::uint64_t offset, char* buffer, std::size_t size) const;
   Result<EntryStatus> status() const;
   /// Whether anybody else has the file open or runs it. Until this reader closes, others who want to open it wait.
   bool is_open_elsewhere();
@@ -108,6 +110,9 @@ class FileReader {
   explicit FileReader(int descriptor) : descriptor_(descriptor) {}
   int descriptor_ = -1;
 };
+
+/// What this user may still write on the disk that holds the folder.
+Result<std::uint64_t> free_space(const fs::path& folder);
 
 struct HashedFile {
   std::string sha256;
@@ -145,7 +150,27 @@ class FileWriter {
   int descriptor() const { return descriptor_; }
 
  private:
+  friend class OpenFolder;
   explicit FileWriter(int descriptor) : descriptor_(descriptor) {}
+  int descriptor_ = -1;
+};
+
+/// A folder held open, for many new files and folders below it, also from several threads. Paths are relative to it and
+/// pass through no link, whatever others put there meanwhile.
+class OpenFolder {
+ public:
+  static Result<OpenFolder> open(const fs::path& folder);
+  OpenFolder(OpenFolder&&) noexcept;
+  OpenFolder& operator=(OpenFolder&&) noexcept;
+  ~OpenFolder();
+
+  /// One level; the folder above it must be there.
+  Result<void> create_folder(const std::string& path) const;
+  Result<FileWriter> create_file(const std::string& path) const;
+
+ private:
+  OpenFolder(fs::path path, int descriptor) : path_(std::move(path)), descriptor_(descriptor) {}
+  fs::path path_;
   int descriptor_ = -1;
 };
 

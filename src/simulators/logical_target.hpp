@@ -12,4 +12,6 @@ constexpr std::string_view simulator_of_logical_target(std::string_view target) 
   return {};
 }
 
+constexpr bool is_logical_community_target(std::string_view text) { return !simulator_of_logical_target(text).empty(); }
+
 }  // namespace hub

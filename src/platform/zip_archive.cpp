@@ -1,0 +1,264 @@
+#include "platform/zip_archive.hpp"
+
+#include <algorithm>
+
+#include <libdeflate.h>
+#include <zip.h>
+#include <zlib.h>
+
+namespace hub {
+namespace {
+
+constexpr std::size_t whole = 8 << 20;    // entries up to this size are unpacked at once, which is much faster
+constexpr std::size_t block = 256 << 10;  // larger ones in pieces, so that memory has a bound
+constexpr std::size_t glance = 512;
+
+/// The archive's file as libzip reads it. libzip keeps to itself where an entry's bytes lie; its first read tells.
+struct Source {
+  const FileReader& file;
+  std::uint64_t size = 0, position = 0, last_read = 0;
+  zip_error_t error{};
+
+  static zip_int64_t serve(void* state, void* data, zip_uint64_t length, zip_source_cmd_t command) {
+    return static_cast<Source*>(state)->serve(data, length, command);
+  }
+
+  zip_int64_t serve(void* data, zip_uint64_t length, zip_source_cmd_t command) {
+    switch (command) {
+      case ZIP_SOURCE_SUPPORTS:
+        return ZIP_SOURCE_SUPPORTS_SEEKABLE;
+      case ZIP_SOURCE_OPEN:
+        position = 0;
+        return 0;
+      case ZIP_SOURCE_READ: {
+        last_read = position;
+        const auto got = file.read_at(position, static_cast<char*>(data), length);
+        if (!got) return zip_error_set(&error, ZIP_ER_READ, got.error().system_code), -1;
+        position += *got;
+        return static_cast<zip_int64_t>(*got);
+      }
+      case ZIP_SOURCE_SEEK: {
+        const auto to = zip_source_seek_compute_offset(position, size, data, length, &error);
+        if (to < 0) return -1;
+        position = static_cast<std::uint64_t>(to);
+        return 0;
+      }
+      case ZIP_SOURCE_TELL:
+        return static_cast<zip_int64_t>(position);
+      case ZIP_SOURCE_STAT: {
+        auto* const found = static_cast<zip_stat_t*>(data);
+        zip_stat_init(found);
+        found->size = size;
+        found->valid = ZIP_STAT_SIZE;
+        return sizeof *found;
+      }
+      case ZIP_SOURCE_ERROR:
+        return zip_error_to_data(&error, data, length);
+      case ZIP_SOURCE_CLOSE:
+      case ZIP_SOURCE_FREE:
+        return 0;
+      default:
+        return zip_error_set(&error, ZIP_ER_OPNOTSUPP, 0), -1;
+    }
+  }
+};
+
+using Zip = std::unique_ptr<zip_t, decltype([](zip_t* zip) { zip_discard(zip); })>;
+using ZipFile = std::unique_ptr<zip_file_t, decltype([](zip_file_t* file) { zip_fclose(file); })>;
+
+Result<Zip> open_directory(Source& source) {
+  zip_error_t error;
+  zip_error_init(&error);
+  auto* const from = zip_source_function_create(&Source::serve, &source, &error);
+  Zip zip(from ? zip_open_from_source(from, ZIP_RDONLY, &error) : nullptr);
+  if (zip) return zip;
+  if (from) zip_source_free(from);
+  const auto refused = fail("{}", zip_error_strerror(&error));
+  zip_error_fini(&error);
+  return refused;
+}
+
+std::string_view name_of(zip_t* zip, zip_uint64_t index) {
+  const char* name = zip_get_name(zip, index, ZIP_FL_ENC_RAW);
+  if (name && !is_valid_utf8(name)) name = zip_get_name(zip, index, ZIP_FL_ENC_GUESS);  // an old DOS alphabet
+  return name ? name : "";
+}
+
+/// Also asks the entry's own header, which stands before its bytes.
+ZipEntry describe(zip_t* zip, zip_uint64_t index, const Source& source) {
+  ZipEntry entry;
+  zip_stat_t found;
+  if (zip_stat_index(zip, index, 0, &found) != 0) return entry.obstacle = "Damaged directory entry", entry;
+  entry.size = found.size;
+  entry.packed_size = found.comp_size;
+  entry.checksum = found.crc;
+  entry.deflated = found.comp_method == ZIP_CM_DEFLATE;
+
+  zip_uint8_t system;
+  zip_uint32_t attributes = 0;
+  zip_file_get_external_attributes(zip, index, 0, &system, &attributes);
+  entry.link = (attributes >> 16 & 0xA000) == 0xA000;
+
+  if (found.encryption_method != ZIP_EM_NONE) return entry.obstacle = "Password required to read it", entry;
+  if (!entry.deflated && found.comp_method != ZIP_CM_STORE)
+    return entry.obstacle = "Compression method not supported", entry;
+  const ZipFile file(zip_fopen_index(zip, index, ZIP_FL_COMPRESSED));
+  char first;
+  if (!file || (entry.packed_size && zip_fread(file.get(), &first, 1) != 1))
+    return entry.obstacle = "Its bytes are missing", entry;
+  entry.start = source.last_read;
+  if (entry.packed_size && entry.packed_size > source.size - entry.start) entry.obstacle = "Its bytes are missing";
+  return entry;
+}
+
+/// Grows and is never cleared: touching fresh memory costs more than unpacking into it.
+class Buffer {
+ public:
+  char* at_least(std::size_t size) {
+    if (size > size_) {
+      bytes_.reset();
+      size_ = std::max(size, 2 * size_);
+      bytes_ = std::make_unique_for_overwrite<char[]>(size_);
+    }
+    return bytes_.get();
+  }
+
+ private:
+  std::unique_ptr<char[]> bytes_;
+  std::size_t size_ = 0;
+};
+
+}  // namespace
+
+Result<ZipArchive> ZipArchive::open(FileReader file) {
+  ZipArchive archive(std::move(file));
+  TRY(const auto status, archive.file_.status());
+  Source source{archive.file_, status.size};
+  TRY(const auto zip, open_directory(source));
+  const auto count = static_cast<zip_uint64_t>(zip_get_num_entries(zip.get(), 0));
+
+  std::size_t letters = 0;
+  for (zip_uint64_t i = 0; i < count; ++i) letters += name_of(zip.get(), i).size();
+  archive.names_.reserve(letters);
+  archive.entries_.reserve(count);
+  std::uint64_t room = status.size;
+  for (zip_uint64_t i = 0; i < count; ++i) {
+    auto& entry = archive.entries_.emplace_back(describe(zip.get(), i, source));
+    const auto name = name_of(zip.get(), i);
+    const auto at = archive.names_.insert(archive.names_.end(), name.begin(), name.end());
+    entry.name = {std::to_address(at), name.size()};
+    // Entries that share their bytes could unpack one gigabyte a hundred thousand times.
+    if (entry.packed_size > room) return fail("Its entries overlap");
+    room -= entry.packed_size;
+  }
+  return archive;
+}
+
+const ZipEntry* ZipArchive::find(std::string_view name) const {
+  const auto found = std::ranges::find(entries_, name, &ZipEntry::name);
+  return found == entries_.end() ? nullptr : std::to_address(found);
+}
+
+struct ZipReader::State {
+  explicit State(const FileReader& archive) : file(archive) { inflateInit2(&stream, -MAX_WBITS); }
+  State(const State&) = delete;
+  ~State() {
+    inflateEnd(&stream);
+    libdeflate_free_decompressor(unpacker);
+  }
+
+  const FileReader& file;
+  const ZipEntry* entry = nullptr;
+  std::uint64_t position = 0, left = 0;  // of the packed bytes that were not read yet
+  std::uint32_t checksum = 0;
+  bool ended = true;
+  Buffer packed, content;
+  z_stream stream{};
+  libdeflate_decompressor* unpacker = libdeflate_alloc_decompressor();
+
+  void begin(const ZipEntry& next) {
+    entry = &next;
+    position = next.start;
+    left = next.packed_size;
+    checksum = 0;
+    ended = false;
+    inflateReset(&stream);
+    stream.avail_in = 0;
+  }
+
+  Result<std::string_view> read_packed(std::uint64_t most) {
+    const auto size = static_cast<std::size_t>(std::min(most, left));
+    char* const bytes = packed.at_least(size);
+    TRY(const auto got, file.read_at(position, bytes, size));
+    if (got < size) return fail("The archive was cut off");
+    position += size;
+    left -= size;
+    return std::string_view(bytes, size);
+  }
+
+  void feed(std::string_view bytes) {
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
+    stream.avail_in = static_cast<uInt>(bytes.size());
+  }
+
+  /// Up to `most` unpacked bytes; fewer only at the end.
+  Result<std::string_view> inflate_piece(std::size_t most, std::size_t step) {
+    char* const bytes = content.at_least(most);
+    stream.next_out = reinterpret_cast<Bytef*>(bytes);
+    stream.avail_out = static_cast<uInt>(most);
+    while (stream.avail_out && !ended) {
+      if (!stream.avail_in && left) {
+        TRY(const auto more, read_packed(step));
+        feed(more);
+      }
+      const int answer = inflate(&stream, Z_NO_FLUSH);
+      if (answer == Z_STREAM_END) ended = true;
+      else if (answer != Z_OK) return fail("Its compressed data is damaged");
+    }
+    return std::string_view(bytes, most - stream.avail_out);
+  }
+
+  Result<std::string_view> next_piece() {
+    if (!entry->deflated) {
+      ended = !left;
+      return read_packed(block);
+    }
+    if (position == entry->start && entry->size <= whole && entry->packed_size <= whole) {
+      TRY(const auto all, read_packed(whole));
+      char* const bytes = content.at_least(entry->size);
+      std::size_t size = 0;
+      const auto outcome = libdeflate_deflate_decompress(unpacker, all.data(), all.size(), bytes, entry->size, &size);
+      if (outcome == LIBDEFLATE_SUCCESS && size == entry->size) return ended = true, std::string_view(bytes, size);
+      feed(all);  // there is more or less than declared, or damage: the slower road tells which
+    }
+    return inflate_piece(block, block);
+  }
+};
+
+ZipReader::ZipReader(const ZipArchive& archive) : state_(std::make_unique<State>(archive.file())) {}
+ZipReader::ZipReader(ZipReader&&) noexcept = default;
+ZipReader::~ZipReader() = default;
+
+Result<void> ZipReader::open(const ZipEntry& entry) {
+  if (entry.obstacle) return fail("{}", entry.obstacle);
+  state_->begin(entry);
+  return {};
+}
+
+Result<std::string_view> ZipReader::next() {
+  std::string_view piece;
+  if (!state_->ended) {
+    TRY(piece, state_->next_piece());
+    state_->checksum = libdeflate_crc32(state_->checksum, piece.data(), piece.size());
+  }
+  if (piece.empty() && state_->checksum != state_->entry->checksum) return fail("Its checksum is wrong");
+  return piece;
+}
+
+Result<std::string_view> ZipReader::peek(const ZipEntry& entry, std::size_t most) {
+  TRY(open(entry));
+  if (entry.deflated) return state_->inflate_piece(most, glance);
+  return state_->read_packed(most);
+}
+
+}  // namespace hub
