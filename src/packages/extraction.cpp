@@ -1,0 +1,206 @@
+#include "packages/extraction.hpp"
+
+#include <algorithm>
+#include <numeric>
+#include <set>
+
+#include "base/path_rules.hpp"
+#include "platform/jobs.hpp"
+
+namespace hub {
+namespace {
+
+constexpr std::uint64_t margin = 536870912;  // 512 MiB
+
+/// The declared bytes of all files, for which there is room.
+Result<std::uint64_t> require_disk_space(const ExtractionPlan& plan, const fs::path& folder) {
+  std::uint64_t total = 0, required = 0;
+  for (const auto& file : plan)
+    if (__builtin_add_overflow(total, file.size_bytes, &total)) return fail("Install disk space requirement overflow.");
+  if (__builtin_add_overflow(total, margin, &required)) return fail("Install disk space requirement overflow.");
+  TRY(const auto available, free_space(folder).or_say("Unable to inspect available install disk space: "));
+  if (available < required)
+    return fail(
+        "Insufficient disk space for safe staging and rollback. Required at least {} bytes, available {} bytes.",
+        required, available);
+  return total;
+}
+
+/// Every folder once, the outer before the inner.
+Result<void> create_folders_for(const ExtractionPlan& plan, const OpenFolder& staging) {
+  std::set<std::string_view> folders;
+  for (const auto& file : plan) {
+    std::string_view path = file.path;
+    for (auto slash = path.rfind('/'); slash != path.npos; slash = path.rfind('/')) {
+      path = path.substr(0, slash);
+      if (!folders.insert(path).second) break;
+    }
+  }
+  for (const auto folder : folders)
+    TRY(staging.create_folder(std::string(folder)).or_say("Unable to create managed directory: "));
+  return {};
+}
+
+/// What all threads together have done.
+class Progress {
+ public:
+  Progress(InstallProgressReporter& reporter, std::uint64_t bytes, std::size_t files)
+      : reporter_(reporter), total_bytes_(bytes), total_files_(files) {
+    report();
+  }
+
+  Result<void> add_bytes(std::size_t count) {
+    const std::lock_guard hold(guard_);
+    bytes_ += count;
+    if (bytes_ > most_package_bytes) return fail("ZIP exceeds the total uncompressed size limit.");
+    report();
+    return {};
+  }
+
+  void add_file() {
+    const std::lock_guard hold(guard_);
+    ++files_;
+    report();
+  }
+
+ private:
+  void report() const {
+    const auto part = total_bytes_ ? 22 * std::min(bytes_, total_bytes_) / total_bytes_ : 0;
+    emit_install_progress(reporter_, {.stage = "extract",
+                                      .progress = 66 + part,
+                                      .message = "Extraction",
+                                      .bytes_processed = bytes_,
+                                      .total_bytes = total_bytes_,
+                                      .files_processed = files_,
+                                      .total_files = total_files_});
+  }
+
+  InstallProgressReporter& reporter_;
+  const std::uint64_t total_bytes_, total_files_;
+  std::mutex guard_;
+  std::uint64_t bytes_ = 0, files_ = 0;
+};
+
+/// One thread's tools.
+struct Unpacker {
+  const ZipArchive& archive;
+  const OpenFolder& staging;
+  const std::string& operation_id;
+  Progress& progress;
+  ZipReader reader{archive};
+  Sha256 sum{};
+
+  /// Answers the file's digest.
+  Result<Digest> unpack(const ValidatedArchiveEntry& file) {
+    TRY(reader.open(archive.entries()[file.entry_index]).or_say("Unable to read ZIP entry: "));
+    TRY(auto target, staging.create_file(file.path).or_say("Unable to create package file: "));
+    std::uint64_t size = 0;
+    for (;;) {
+      if (is_operation_cancelled(operation_id)) return fail("Operation cancelled by user.");
+      TRY(const auto piece, reader.next().or_say("Unable to extract package file: "));
+      if (piece.empty()) break;
+      size += piece.size();
+      if (size > file.size_bytes || size > most_entry_bytes)
+        return fail("ZIP entry exceeds its declared or allowed size: {}.", file.path);
+      TRY(target.write(piece).or_say("Unable to write package file: "));
+      sum.add(piece);
+      TRY(progress.add_bytes(piece.size()));
+    }
+    TRY(target.close().or_say("Unable to write package file: "));
+    if (size != file.size_bytes) return fail("ZIP entry size does not match its declaration: {}.", file.path);
+    const auto digest = sum.finish();
+    if (file.sha256 && digest != *file.sha256) return fail("Canonical manifest file SHA-256 mismatch: {}.", file.path);
+    progress.add_file();
+    return digest;
+  }
+};
+
+/// The largest first, so that no core is left alone with one at the end.
+std::vector<std::size_t> by_size(const ExtractionPlan& plan) {
+  std::vector<std::size_t> order(plan.size());
+  std::iota(order.begin(), order.end(), std::size_t{0});
+  std::ranges::stable_sort(order, std::greater(), [&](std::size_t i) { return plan[i].size_bytes; });
+  return order;
+}
+
+Result<std::vector<Digest>> unpack_files(const ZipArchive& archive, const ExtractionPlan& plan,
+                                         const OpenFolder& staging, std::uint64_t bytes,
+                                         InstallProgressReporter& reporter) {
+  Progress progress(reporter, bytes, plan.size());
+  const auto order = by_size(plan);
+  std::vector<Digest> digests(plan.size());
+  const auto unpacked = on_all_cores(plan.size(), [&] {
+    return [&, unpacker = Unpacker{archive, staging, reporter.operation_id(), progress}](
+               std::size_t i) mutable -> Result<void> {
+      TRY(digests[order[i]], unpacker.unpack(plan[order[i]]));
+      return {};
+    };
+  });
+  TRY(stop_if_operation_cancelled(reporter));
+  TRY(unpacked);
+  return digests;
+}
+
+ExtractedPackage describe(const ExtractionPlan& plan, const std::vector<Digest>& digests,
+                          std::string_view package_name) {
+  ExtractedPackage package;
+  package.inventory.reserve(plan.size());
+  for (std::size_t i = 0; i < plan.size(); ++i)
+    package.inventory.push_back(
+        {fmt::format("{}/{}", package_name, plan[i].path), lower_hex(digests[i]), plan[i].size_bytes});
+  std::ranges::sort(package.inventory, {}, &ManagedFileInventoryEntry::path);
+  package.managed_files.reserve(plan.size());
+  for (const auto& file : package.inventory) package.managed_files.push_back(file.path);
+  return package;
+}
+
+}  // namespace
+
+Result<OpenedPackage> open_package(const fs::path& archive, const PackageIdentity& identity,
+                                   const SignedInstallAuthorization& authorization) {
+  TRY(auto file, open_package_archive(archive));
+  TRY(auto zip, ZipArchive::open(std::move(file)).or_say("Unable to read package ZIP: "));
+  TRY(auto manifest, read_canonical_package_manifest(zip, identity, authorization));
+  return OpenedPackage{std::move(zip), std::move(manifest), {}};
+}
+
+Result<FileReader> open_package_archive(const fs::path& archive) {
+  TRY(auto file, FileReader::open(archive).or_say("Unable to open package ZIP: "));
+  TRY(const auto status, file.status().or_say("Unable to inspect package ZIP: "));
+  if (status.size > most_entry_bytes) return fail("Transfer exceeds the {} byte limit.", most_entry_bytes);
+  return file;
+}
+
+Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const fs::path& staging_folder,
+                                                   std::string_view package_name,
+                                                   const SignedInstallAuthorization& authorization,
+                                                   std::string_view logical_target, InstallProgressReporter& reporter) {
+  TRY(const auto plan, validate_signed_package_archive(package, package_name, authorization, logical_target));
+  TRY(const auto bytes, require_disk_space(plan, staging_folder));
+  if (plan.empty()) return fail("Archive does not contain installable files.");
+  TRY(const auto staging, OpenFolder::open(staging_folder).or_say("Unable to create managed directory: "));
+  TRY(create_folders_for(plan, staging));
+  TRY(const auto digests, unpack_files(package.archive, plan, staging, bytes, reporter));
+
+  auto extracted = describe(plan, digests, package_name);
+  if (authorization.recipe)
+    TRY(check_recipe1_installed_requirements(package_name, *authorization.recipe, logical_target, extracted.inventory));
+  const auto* installation = authorization.installation ? &*authorization.installation : nullptr;
+  if (is_profile_v2_package(installation))
+    TRY(check_profile_v2_installed_requirements(package_name, installation, logical_target, extracted.inventory));
+  return extracted;
+}
+
+Result<void> check_documentation_archive_limits(const ZipArchive& archive) {
+  if (archive.entries().size() > most_package_entries) return fail("ZIP contains too many entries.");
+  PayloadTotals totals;
+  for (const auto& entry : archive.entries()) {
+    if (entry.obstacle) return fail("Unable to inspect ZIP entry: {}", entry.obstacle);
+    if (entry.is_folder()) continue;
+    TRY(check_entry_limits(entry.name, entry.size, entry.packed_size, ContentPolicyMode::simulator));
+    TRY(add_entry_sizes(totals, entry.size, entry.packed_size));
+  }
+  return check_total_payload_limits(totals);
+}
+
+}  // namespace hub

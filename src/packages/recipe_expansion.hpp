@@ -1,0 +1,48 @@
+#pragma once
+// From signed instructions to the list of files to write: which archive entry goes where inside the package folder.
+// Texts of these checks speak of install-recipe-1 in every profile.
+
+#include "packages/canonical_manifest.hpp"
+#include "registry/records.hpp"
+
+namespace hub {
+
+/// A payload file of the archive that the signed manifest lists.
+struct ArchiveSource {
+  std::string_view path;
+  std::size_t entry_index = 0;
+  std::uint64_t size_bytes = 0, packed_bytes = 0;
+  const CanonicalManifestFile* listed = nullptr;
+};
+/// Ordered by path.
+using SourceInventory = std::vector<ArchiveSource>;
+
+/// One file to write.
+struct ValidatedArchiveEntry {
+  std::string path;              // below the package folder
+  std::optional<Digest> sha256;  // absent only when the package has no signed manifest
+  std::size_t entry_index = 0;
+  std::uint64_t size_bytes = 0;
+};
+/// Ordered by path in the profiles with instructions, else as in the archive.
+using ExtractionPlan = std::vector<ValidatedArchiveEntry>;
+
+Result<void> check_recipe1_required_sources(const InstallRecipe& recipe, std::string_view target,
+                                            const SourceInventory& sources);
+Result<ExtractionPlan> expand_recipe1(const InstallRecipe& recipe, std::string_view target,
+                                      const SourceInventory& sources);
+
+/// tvpkg-2 and install-recipe-2: the one package folder that the mapping makes.
+Result<ExtractionPlan> expand_mapping(const Json& installation, const PackageMapping& mapping,
+                                      const SourceInventory& sources);
+
+// After the files were written. Their paths begin with the package's name; `inventory` is ordered by path.
+
+using ManagedFileInventory = std::vector<ManagedFileInventoryEntry>;
+
+Result<void> check_recipe1_installed_requirements(std::string_view package_name, const InstallRecipe& recipe,
+                                                  std::string_view target, const ManagedFileInventory& inventory);
+Result<void> check_profile_v2_installed_requirements(std::string_view package_name, const Json* installation,
+                                                     std::string_view target, const ManagedFileInventory& inventory);
+
+}  // namespace hub
