@@ -6,6 +6,7 @@ export default defineConfig({
   build: {
     assetsInlineLimit: 0, // the page's policy refuses data: scripts and sheets
     modulePreload: false,
+    chunkSizeWarningLimit: 1500, // kB; it comes from memory, not over a network
     target: 'safari18',
   },
   server: { fs: { allow: ['..'] } },

@@ -45,17 +45,6 @@ describe('the list', () => {
     expect(ids()).toEqual(['r2', 'r1'])
   })
 
-  test('opens the drawer for a running install, but not beside the activity', () => {
-    addOperation(operation({ action: 'scan' }))
-    expect(hub.getState().activityDrawerOpen).toBe(false)
-    hub.setState({ view: 'downloads' })
-    addOperation(operation())
-    expect(hub.getState().activityDrawerOpen).toBe(false)
-    hub.setState({ view: 'library' })
-    addOperation(operation())
-    expect(hub.getState().activityDrawerOpen).toBe(true)
-  })
-
   test('an end is stamped once, and nothing can be cancelled afterwards', () => {
     vi.useFakeTimers({ now: 5000 })
     addOperation(operation({ canCancel: true, cancelRequested: true }))

@@ -9,11 +9,7 @@ const keptPositions = 20
 const isTime = (time: number | undefined): time is number => time !== undefined && Number.isFinite(time) && time > 0
 const firstTime = (...times: (number | undefined)[]) => times.find(isTime)
 
-const openDrawer = (): void => {
-  if (hub.getState().view !== 'downloads') hub.setState({ activityDrawerOpen: true })
-}
-
-export const addOperation = (operation: NewOperation, showDrawer = true): void => {
+export const addOperation = (operation: NewOperation): void => {
   const record: OperationRecord = {
     ...operation,
     ...(isInstallKind(operation) && {
@@ -25,7 +21,6 @@ export const addOperation = (operation: NewOperation, showDrawer = true): void =
   hub.setState(({ operations }) => ({
     operations: [record, ...operations].filter((kept, position) => isRunning(kept) || position < keptPositions),
   }))
-  if (showDrawer && isRunning(record) && isInstallKind(record)) openDrawer()
 }
 
 const changed = (record: OperationRecord, changes: Partial<OperationRecord>): OperationRecord => {

@@ -51,7 +51,8 @@ const AccountSettings = () => {
 const ApplicationSettings = () => {
   const release = useHub((state) => state.hubRelease)
   const checking = useHub((state) => state.work.has('releaseCheck'))
-  const { downloadCache, installerCache } = useHub((state) => state)
+  const downloadCache = useHub((state) => state.downloadCache)
+  const installerCache = useHub((state) => state.installerCache)
   const used = ({ totalBytes, maxBytes }: { totalBytes: number; maxBytes: number }) =>
     translate`${formatFileSize(totalBytes)} utilisés sur ${formatFileSize(maxBytes)}`
   return (

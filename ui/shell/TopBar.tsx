@@ -3,7 +3,8 @@ import { useEffect, useRef } from 'react'
 import { translate } from '../i18n/translate'
 import { isInstallKind, isRunning } from '../install/operation-record'
 import { refreshCatalogActivity } from './catalog-loading'
-import { hub, useHub, type View } from './hub-state'
+import { useHub, type View } from './hub-state'
+import { navigateTo } from './navigation'
 import { Icon } from './parts/Icon'
 
 const titles: Record<View, string> = {
@@ -36,7 +37,7 @@ const RunningInstalls = () => {
   const running = useHub((state) => state.operations.filter((record) => isRunning(record) && isInstallKind(record)).length)
   if (running === 0) return null
   return (
-    <button type="button" className="text-button" onClick={() => hub.setState({ activityDrawerOpen: true })}>
+    <button type="button" className="text-button" onClick={() => navigateTo('downloads')}>
       <Icon of={RefreshCw} small turning />
       {running} {translate(running === 1 ? 'opération en cours' : 'opérations en cours')}
     </button>

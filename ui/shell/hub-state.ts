@@ -81,7 +81,6 @@ export type HubState = {
   selectedTargets: readonly SelectedTarget[]
 
   operations: readonly OperationRecord[]
-  activityDrawerOpen: boolean
 
   hubAccount: HubAccountStatus
   accountLoaded: boolean
@@ -113,7 +112,6 @@ export const initialState = (): HubState => ({
   selectedTargets: [],
 
   operations: [],
-  activityDrawerOpen: false,
 
   hubAccount: { status: 'disconnected', message: translate('Compte non inspecté.') },
   accountLoaded: false,

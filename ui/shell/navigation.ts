@@ -5,7 +5,7 @@ export const navigateTo = (view: View): void => {
   const leavesSetup = hub.getState().view === 'setup' && view !== 'setup'
   const progress = leavesSetup ? readSetupProgress() : undefined
   if (progress?.status === 'started') writeSetupProgress('deferred', progress.step)
-  hub.setState(view === 'downloads' ? { view, activityDrawerOpen: false } : { view })
+  hub.setState({ view })
 }
 
 export const openSettings = (section: SettingsSection = 'installations'): void => {
