@@ -1,5 +1,4 @@
 export default {
-  '{0} add-on{1} disponible{2}.': '{0} add-on{1} available.',
   'Le catalogue ne correspond pas au format vérifié attendu. Actualisez le Hub.':
     'The catalogue does not match the expected verified format. Update the Hub.',
   '{0} add-on{1} disponible{2}.': '{0} add-on{1} available.',
