@@ -3,10 +3,12 @@
 
 #include <signal.h>
 #include <spawn.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdlib>
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -57,6 +59,32 @@ inline void put_file(const fs::path& file, std::string_view content = "") {
   auto writer = FileWriter::open(file, Opening::replace);
   if (!writer || !writer->write(content) || !writer->close()) std::abort();
 }
+
+/// Ways in which a state file of JSON gets damaged. `text` is a sound one.
+struct Damage {
+  std::string_view name;
+  std::function<void(const fs::path&, std::string text)> done_to;
+};
+inline const std::vector<Damage> damages{
+    {"empty", [](const fs::path& file, std::string) { put_file(file); }},
+    {"cut", [](const fs::path& file, std::string text) { put_file(file, text.substr(0, text.size() / 2)); }},
+    {"another schema",
+     [](const fs::path& file, std::string text) {
+       text[text.find("talvena-")] = 'T';
+       put_file(file, text);
+     }},
+    {"a key repeated",
+     [](const fs::path& file, std::string text) { put_file(file, R"({"schemaVersion":"",)" + text.substr(1)); }},
+    {"200,000 levels deep", [](const fs::path& file, std::string) { put_file(file, std::string(200'000, '[')); }},
+    {"larger than any limit",
+     [](const fs::path& file, std::string text) {
+       put_file(file, text);
+       fs::resize_file(file, std::uintmax_t(1) << 40);
+     }},
+    {"a folder", [](const fs::path& file, std::string) { fs::create_directories(file / "with content"); }},
+    {"a link to nothing", [](const fs::path& file, std::string) { fs::create_symlink("nothing", file); }},
+    {"a pipe", [](const fs::path& file, std::string) { mkfifo(file.c_str(), 0600); }},
+};
 
 /// An environment variable set, or removed.
 class ScopedVariable {
