@@ -1,0 +1,51 @@
+import { beforeAll, expect, test } from 'vitest'
+import { setLanguagePreference } from '../i18n/language'
+import type { CatalogAddon } from './addon'
+import { type CatalogFilter, filterCatalog } from './filter'
+import { makeCards } from './testing/addons'
+
+const everything: CatalogFilter = { query: '', type: 'all', simulator: 'all', feature: '', sort: 'catalog' }
+let addons: CatalogAddon[]
+
+beforeAll(async () => {
+  setLanguagePreference('fr')
+  const changes: Partial<CatalogAddon>[] = [
+    { name: 'Élan 10', author: 'Zoé', type: 'aircraft', updatedAt: '2026-01-01' },
+    { name: 'élan 9', author: 'Ève', tags: ['neige'], updatedAt: 'some day' },
+    {
+      name: 'Fjord',
+      author: 'abel',
+      compatibility: ['msfs-2020'],
+      summary: 'Au-dessus_des crêtes',
+      updatedAt: '2026-05-01',
+    },
+  ]
+  addons = (await makeCards({}, {}, {})).map((addon, index) => ({ ...addon, ...changes[index] }))
+})
+
+test.each<[Partial<CatalogFilter>, string]>([
+  [{}, 'Élan 10, élan 9, Fjord'],
+  [{ query: 'ela' }, 'Élan 10, élan 9'],
+  [{ query: '  ÉLAN   zoe ' }, 'Élan 10'],
+  [{ query: 'dessus des crete' }, 'Fjord'],
+  [{ query: 'microsoft flight simulator 2020' }, 'Fjord'],
+  [{ query: 'msfs-2024' }, 'Élan 10, élan 9'],
+  [{ query: 'nothing' }, ''],
+  [{ type: 'aircraft' }, 'Élan 10'],
+  [{ simulator: 'msfs-2020' }, 'Fjord'],
+  [{ feature: 'neige' }, 'élan 9'],
+  [{ savedIds: new Set() }, ''],
+  [{ sort: 'newest' }, 'Fjord, Élan 10, élan 9'],
+  [{ sort: 'name' }, 'élan 9, Élan 10, Fjord'],
+  [{ sort: 'author', query: 'a' }, 'Fjord, élan 9, Élan 10'],
+])('%j finds %s', (filter, names) => {
+  const found = filterCatalog(addons, { ...everything, ...filter })
+  expect(found.map(({ name }) => name).join(', ')).toBe(names)
+})
+
+test('a hydrated add-on takes its card’s place in the order', () => {
+  const byName = { ...everything, sort: 'name' } as const
+  filterCatalog(addons, byName)
+  const changed = addons.map((addon, index) => (index === 1 ? { ...addon } : addon))
+  expect(filterCatalog(changed, byName)[0]).toBe(changed[1])
+})
