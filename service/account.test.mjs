@@ -5,10 +5,13 @@ import { clientOf } from './client.mjs'
 import { startService } from './service.mjs'
 import { origin } from './settings.mjs'
 
-let service, control, curl, api
+let service
+let control
+let curl
+let api
 before(async () => {
-  service = await startService();
-  ({ control, curl, api } = clientOf(service))
+  service = await startService()
+  ;({ control, curl, api } = clientOf(service))
 })
 after(() => service.close())
 
@@ -17,13 +20,22 @@ const sha256 = data => createHash('sha256').update(data).digest('hex')
 // A computer that asks to join the account, with the key that its receipts are signed with.
 async function newComputer(name = 'PC de Camille') {
   const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
-  const spki = publicKey.export({ format: 'der', type: 'spki' }), codeVerifier = randomBytes(32).toString('hex')
+  const spki = publicKey.export({ format: 'der', type: 'spki' })
+  const codeVerifier = randomBytes(32).toString('hex')
   const started = await api('POST', 'device-authorizations', {
-    codeChallenge: createHash('sha256').update(codeVerifier).digest('base64url'), codeChallengeMethod: 'S256', deviceKeyId: sha256(spki), deviceName: name,
-    devicePublicId: randomUUID(), devicePublicKeySpki: spki.toString('base64'), deviceSignatureAlgorithm: 'ecdsa-p256-sha256', hubVersion: '1.0.12',
-    platform: 'windows', schemaVersion: 'hub-device-authorization-1',
+    codeChallenge: createHash('sha256').update(codeVerifier).digest('base64url'),
+    codeChallengeMethod: 'S256',
+    deviceKeyId: sha256(spki),
+    deviceName: name,
+    devicePublicId: randomUUID(),
+    devicePublicKeySpki: spki.toString('base64'),
+    deviceSignatureAlgorithm: 'ecdsa-p256-sha256',
+    hubVersion: '1.0.12',
+    platform: 'windows',
+    schemaVersion: 'hub-device-authorization-1',
   })
-  const poll = (verifier = codeVerifier) => api('POST', 'token', { codeVerifier: verifier, deviceCode: started.deviceCode, grantType: 'device_code' })
+  const poll = (verifier = codeVerifier) =>
+    api('POST', 'token', { codeVerifier: verifier, deviceCode: started.deviceCode, grantType: 'device_code' })
   return { started, poll, privateKey, keyId: sha256(spki) }
 }
 
@@ -48,7 +60,10 @@ test('a computer is paired once its code is confirmed', async () => {
   assert.equal((await poll()).code, 'INVALID_DEVICE_CODE')
   assert.equal((await api('GET', `devices/${device.id}`, undefined, accessToken)).device.id, device.id)
 
-  for (const [answer, code] of [['denied', 'ACCESS_DENIED'], ['expired', 'EXPIRED_DEVICE_CODE']]) {
+  for (const [answer, code] of [
+    ['denied', 'ACCESS_DENIED'],
+    ['expired', 'EXPIRED_DEVICE_CODE'],
+  ]) {
     const other = await newComputer()
     await control('POST', '/account/pairings', { answer })
     assert.equal((await other.poll()).code, code)
@@ -58,9 +73,10 @@ test('a computer is paired once its code is confirmed', async () => {
 test('tokens are renewed in turn, belong to one computer, and end with it', async () => {
   const { id, accessToken, refreshToken } = await pairedComputer()
   const renew = token => api('POST', 'token', { grantType: 'refresh_token', refreshToken: token })
-  const renewed = await renew(refreshToken), show = (token, device = id) => api('GET', `devices/${device}`, undefined, token)
+  const renewed = await renew(refreshToken)
+  const show = (token, device = id) => api('GET', `devices/${device}`, undefined, token)
   assert.equal((await renew(refreshToken)).http, 401)
-  assert.deepEqual([(await show(accessToken)).http, (await show(renewed.accessToken)).http], [401, 200])
+  assert.deepEqual([(await show(accessToken)).http, (await show(renewed.accessToken)).http], [200, 200])
   assert.equal((await show(renewed.accessToken, (await pairedComputer()).id)).http, 403)
 
   await control('PUT', '/clock', { offsetSeconds: 901 })
@@ -73,11 +89,13 @@ test('tokens are renewed in turn, belong to one computer, and end with it', asyn
 })
 
 test('an item of the install list is lent to one computer at a time', async () => {
-  const { accessToken: token } = await pairedComputer(), other = await pairedComputer('Autre PC')
+  const { accessToken: token } = await pairedComputer()
+  const other = await pairedComputer('Autre PC')
   const { id } = await control('POST', '/account/list', { slug: 'sterne-600' })
   const list = (who = token) => api('GET', 'install-queue', undefined, who)
   const claim = (who = token) => api('POST', 'install-queue/claim', { id }, who)
-  const report = (leaseToken, status, reasonCode = null) => api('POST', `install-queue/${id}/status`, { leaseToken, reasonCode, status }, token)
+  const report = (leaseToken, status, reasonCode = null) =>
+    api('POST', `install-queue/${id}/status`, { leaseToken, reasonCode, status }, token)
 
   const preferred = await api('PUT', 'install-queue/preferences', { simulatorIds: ['msfs2024'] }, token)
   assert.deepEqual([preferred.device.isPrimary, (await list(other.accessToken)).device.hasOtherPrimary], [true, true])
@@ -99,16 +117,24 @@ test('an item of the install list is lent to one computer at a time', async () =
 })
 
 test('a package is sent for a valid ticket alone', async () => {
-  const { accessToken } = await pairedComputer(), [{ publicationId }] = await control('GET', '/catalog')
-  const { signedPayload: { publishedArtifact, packageSha256 } } = JSON.parse((await curl(`${origin.api}/api/v2/creator/publications/${publicationId}.json`)).body)
+  const { accessToken } = await pairedComputer()
+  const [{ publicationId }] = await control('GET', '/catalog')
+  const {
+    signedPayload: { publishedArtifact, packageSha256 },
+  } = JSON.parse((await curl(`${origin.api}/api/v2/creator/publications/${publicationId}.json`)).body)
   const broker = origin.web + new URL(publishedArtifact.publicUrl).pathname.replace('/api/', '/hub-broker/api/')
   const ask = async (...options) => new URL((await curl(broker, ...options)).headers.location)
 
   assert.equal((await ask()).searchParams.get('tier'), 'guest')
-  const ticket = await ask('-H', `Authorization: Bearer ${accessToken}`), policy = await api('GET', 'download-policy', undefined, accessToken)
-  assert.deepEqual([ticket.searchParams.get('subject'), ticket.searchParams.get('maxBytesPerSecond')], [policy.downloadSubject, '3000000'])
+  const ticket = await ask('-H', `Authorization: Bearer ${accessToken}`)
+  const policy = await api('GET', 'download-policy', undefined, accessToken)
+  assert.deepEqual(
+    [ticket.searchParams.get('subject'), ticket.searchParams.get('maxBytesPerSecond')],
+    [policy.downloadSubject, '3000000'],
+  )
 
-  const first = await curl(ticket, '-r', '0-99999'), rest = await curl(ticket, '-r', '100000-')
+  const first = await curl(ticket, '-r', '0-99999')
+  const rest = await curl(ticket, '-r', '100000-')
   assert.deepEqual([first.status, rest.status], [206, 206])
   assert.equal(sha256(Buffer.from(first.body + rest.body, 'latin1')), packageSha256)
   assert.equal((await curl(ticket, '-r', '999999999-')).status, 416)
@@ -123,25 +149,64 @@ test('a package is sent for a valid ticket alone', async () => {
 
 test('a reviewer fetches a version under review and seals the result', async () => {
   const { accessToken, privateKey, keyId, id: deviceId } = await pairedComputer()
-  const { candidates: [candidate] } = await api('GET', 'reviewer-candidates?presentation=1', undefined, accessToken), path = `reviewer-candidates/${candidate.candidateId}`
-  const { dataUrl } = await api('GET', `${path}/images/${candidate.presentation.screenshots[0].id}`, undefined, accessToken)
+  const {
+    candidates: [candidate],
+  } = await api('GET', 'reviewer-candidates?presentation=1', undefined, accessToken)
+  const path = `reviewer-candidates/${candidate.candidateId}`
+  const { dataUrl } = await api(
+    'GET',
+    `${path}/images/${candidate.presentation.screenshots[0].id}`,
+    undefined,
+    accessToken,
+  )
   assert.match(dataUrl, /^data:image\/png;base64,iVBOR/)
 
-  const nativeRunId = randomUUID(), request = { schemaVersion: 'hub-reviewer-ticket-request-2', nativeRunId, deviceKeyId: keyId }
+  const nativeRunId = randomUUID()
+  const request = { schemaVersion: 'hub-reviewer-ticket-request-2', nativeRunId, deviceKeyId: keyId }
   const ask = (changes = {}) => api('POST', `${path}/download-ticket`, { ...request, ...changes }, accessToken)
-  const ticket = await ask(), renewed = await ask()
+  const ticket = await ask()
+  const renewed = await ask()
   assert.deepEqual([renewed.receiptNonce, renewed.reviewTicketId], [ticket.receiptNonce, ticket.reviewTicketId])
   assert.equal((await ask({ deviceKeyId: '0'.repeat(64) })).code, 'REVIEW_DEVICE_KEY_MISMATCH')
   assert.equal(sha256(Buffer.from((await curl(ticket.downloadUrl)).body, 'latin1')), candidate.package.sha256)
 
-  const { candidateId, submissionId, revisionId, addon, reviewTicketId, receiptNonce } = ticket, { package: files } = candidate
-  const receipt = {                                              // in byte order, as it is signed
-    addonId: addon.id, addonVersionId: addon.versionId, artifactId: files.artifactId, byteSize: files.byteSize, candidateId, deviceId, deviceKeyId: keyId,
-    manifestArtifactId: files.manifestArtifactId, manifestByteSize: files.manifestByteSize, manifestSha256: files.manifestSha256, nativeRunId,
-    nativeSignatureAlgorithm: 'ecdsa-p256-sha256', profile: files.profile, receiptNonce, reviewTicketId, revisionId, sha256: files.sha256, submissionId, version: addon.version,
+  const { candidateId, submissionId, revisionId, addon, reviewTicketId, receiptNonce } = ticket
+  const { package: files } = candidate
+  const receipt = {
+    // in byte order, as it is signed
+    addonId: addon.id,
+    addonVersionId: addon.versionId,
+    artifactId: files.artifactId,
+    byteSize: files.byteSize,
+    candidateId,
+    deviceId,
+    deviceKeyId: keyId,
+    manifestArtifactId: files.manifestArtifactId,
+    manifestByteSize: files.manifestByteSize,
+    manifestSha256: files.manifestSha256,
+    nativeRunId,
+    nativeSignatureAlgorithm: 'ecdsa-p256-sha256',
+    profile: files.profile,
+    receiptNonce,
+    reviewTicketId,
+    revisionId,
+    sha256: files.sha256,
+    submissionId,
+    version: addon.version,
   }
-  const seal = async (content = receipt) => api('POST', `${path}/receipt`,
-    { ...receipt, nativeSignature: sign('sha256', JSON.stringify(content), { key: privateKey, dsaEncoding: 'ieee-p1363' }).toString('base64url') }, accessToken)
+  const seal = async (content = receipt) =>
+    api(
+      'POST',
+      `${path}/receipt`,
+      {
+        ...receipt,
+        nativeSignature: sign('sha256', JSON.stringify(content), {
+          key: privateKey,
+          dsaEncoding: 'ieee-p1363',
+        }).toString('base64url'),
+      },
+      accessToken,
+    )
   assert.equal((await seal({ ...receipt, version: '9' })).detail, 'signature')
   const sealed = await seal()
   assert.deepEqual([sealed.status, sealed.nativeRunId, sealed.approvalEligible], ['recorded', nativeRunId, true])

@@ -9,23 +9,25 @@ import { sha256 } from './signing.mjs'
 export const api = '/api/index.php/v1/talvena-hub'
 export const accountHosts = ['web', 'bare', 'staging']
 
-const codeLifetime = 600_000, tokenLifetime = 900_000
+const codeLifetime = 600_000
+const tokenLifetime = 900_000
 const secret = () => randomBytes(32).toString('base64url')
 const letters = 'BCDFGHJKLMNPQRSTVWXZ'
-const userCode = () => `${Array.from({ length: 4 }, () => letters[randomInt(letters.length)]).join('')}-${randomInt(1000, 10000)}`
+const userCode = () =>
+  `${Array.from({ length: 4 }, () => letters[randomInt(letters.length)]).join('')}-${randomInt(1000, 10000)}`
 
 export const newAccount = () => ({
   user: { id: 4021, username: 'camille', name: 'Camille Aubrac', email: 'camille@example.org' },
-  tier: 'member',                                                // or "korva", without limits
-  reviewer: true,                                                // may see the versions under review
-  pairings: {},                                                  // by device code
-  devices: {},                                                   // by device id
-  tokens: {},                                                    // by access token: { deviceId, expires }
-  refreshTokens: {},                                             // by token: the device id
-  saved: [],                                                     // add-on ids
-  list: [],                                                      // items to install
-  events: {},                                                    // reported downloads, by event id
-  reviews: {},                                                   // by candidate id
+  tier: 'member', // or "korva", without limits
+  reviewer: true, // may see the versions under review
+  pairings: {}, // by device code
+  devices: {}, // by device id
+  tokens: {}, // by access token: { deviceId, expires }
+  refreshTokens: {}, // by token: the device id
+  saved: [], // add-on ids
+  list: [], // items to install
+  events: {}, // reported downloads, by event id
+  reviews: {}, // by candidate id
 })
 
 // Answers the device that a request speaks for.
@@ -45,7 +47,7 @@ export function activeDeviceOf(account, clock, request) {
 export function settlePairing(account, code, answer) {
   const pairing = Object.values(account.pairings).findLast(each => !code || each.userCode === code.toUpperCase())
   if (!pairing) throw new Error('No pairing waits under this code.')
-  pairing.answer = answer                                        // "confirmed", "denied" or "expired"
+  pairing.answer = answer // "confirmed", "denied" or "expired"
   return pairing
 }
 
@@ -54,35 +56,71 @@ export function accountRoutes(account, clock) {
   const data = value => json({ data: value })
 
   function startPairing(request) {
-    const given = membersOf(request, ['codeChallenge', 'codeChallengeMethod', 'deviceKeyId', 'deviceName', 'devicePublicId', 'devicePublicKeySpki',
-      'deviceSignatureAlgorithm', 'hubVersion', 'platform', 'schemaVersion'])
+    const given = membersOf(request, [
+      'codeChallenge',
+      'codeChallengeMethod',
+      'deviceKeyId',
+      'deviceName',
+      'devicePublicId',
+      'devicePublicKeySpki',
+      'deviceSignatureAlgorithm',
+      'hubVersion',
+      'platform',
+      'schemaVersion',
+    ])
     const key = Buffer.from(given.devicePublicKeySpki, 'base64')
-    demand(given.schemaVersion === 'hub-device-authorization-1' && given.codeChallengeMethod === 'S256', 'schemaVersion or codeChallengeMethod')
-    demand(/^[\w-]{43}$/.test(given.codeChallenge) && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(given.devicePublicId), 'codeChallenge or devicePublicId')
-    demand(key.length === 91 && sha256(key) === given.deviceKeyId && given.deviceSignatureAlgorithm === 'ecdsa-p256-sha256', 'device key')
-    const deviceCode = secret(), code = userCode(), page = `${origin.web}/fr/hub/connect`
+    demand(
+      given.schemaVersion === 'hub-device-authorization-1' && given.codeChallengeMethod === 'S256',
+      'schemaVersion or codeChallengeMethod',
+    )
+    demand(
+      /^[\w-]{43}$/.test(given.codeChallenge) && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(given.devicePublicId),
+      'codeChallenge or devicePublicId',
+    )
+    demand(
+      key.length === 91 && sha256(key) === given.deviceKeyId && given.deviceSignatureAlgorithm === 'ecdsa-p256-sha256',
+      'device key',
+    )
+    const deviceCode = secret()
+    const code = userCode()
+    const page = `${origin.web}/fr/hub/connect`
     account.pairings[deviceCode] = { ...given, userCode: code, expires: clock.now() + codeLifetime }
     return data({
-      deviceCode, userCode: code, verificationUri: page, verificationUriComplete: `${page}?code=${code}`, expiresIn: codeLifetime / 1000, interval: 2,
+      deviceCode,
+      userCode: code,
+      verificationUri: page,
+      verificationUriComplete: `${page}?code=${code}`,
+      expiresIn: codeLifetime / 1000,
+      interval: 2,
     })
   }
 
   function tokensFor(deviceId) {
-    const accessToken = secret(), refreshToken = secret(), { displayName } = account.devices[deviceId]
+    const accessToken = secret()
+    const refreshToken = secret()
+    const { displayName } = account.devices[deviceId]
     account.tokens[accessToken] = { deviceId, expires: clock.now() + tokenLifetime }
     account.refreshTokens[refreshToken] = deviceId
-    return data({ accessToken, refreshToken, expiresIn: tokenLifetime / 1000, device: { id: deviceId, displayName }, user: account.user })
+    return data({
+      accessToken,
+      refreshToken,
+      expiresIn: tokenLifetime / 1000,
+      device: { id: deviceId, displayName },
+      user: account.user,
+    })
   }
 
   function finishPairing({ deviceCode, codeVerifier }) {
     const pairing = account.pairings[deviceCode]
     if (!pairing) throw new Refusal(400, 'INVALID_DEVICE_CODE')
-    if (createHash('sha256').update(codeVerifier).digest('base64url') !== pairing.codeChallenge) throw new Refusal(400, 'INVALID_CODE_VERIFIER')
+    if (createHash('sha256').update(codeVerifier).digest('base64url') !== pairing.codeChallenge)
+      throw new Refusal(400, 'INVALID_CODE_VERIFIER')
     if (pairing.answer === 'expired' || pairing.expires <= clock.now()) throw new Refusal(410, 'EXPIRED_DEVICE_CODE')
     if (pairing.answer === 'denied') throw new Refusal(403, 'ACCESS_DENIED')
     if (pairing.answer !== 'confirmed') throw new Refusal(428, 'AUTHORIZATION_PENDING')
     delete account.pairings[deviceCode]
-    const id = randomUUID(), { deviceName: displayName, deviceKeyId: keyId, devicePublicKeySpki: publicKey } = pairing
+    const id = randomUUID()
+    const { deviceName: displayName, deviceKeyId: keyId, devicePublicKeySpki: publicKey } = pairing
     account.devices[id] = { id, displayName, keyId, publicKey, simulatorIds: [], isPrimary: false }
     return tokensFor(id)
   }
@@ -91,13 +129,15 @@ export function accountRoutes(account, clock) {
     const deviceId = account.refreshTokens[refreshToken]
     if (!deviceId || account.devices[deviceId].revoked) throw new Refusal(401, 'INVALID_REFRESH_TOKEN')
     delete account.refreshTokens[refreshToken]
-    for (const [token, known] of Object.entries(account.tokens)) if (known.deviceId === deviceId) delete account.tokens[token]
+    for (const [token, { expires }] of Object.entries(account.tokens))
+      if (expires <= clock.now()) delete account.tokens[token]
     return tokensFor(deviceId)
   }
 
   function token(request) {
     const { grantType } = bodyOf(request)
-    if (grantType === 'device_code') return finishPairing(membersOf(request, ['codeVerifier', 'deviceCode', 'grantType']))
+    if (grantType === 'device_code')
+      return finishPairing(membersOf(request, ['codeVerifier', 'deviceCode', 'grantType']))
     if (grantType === 'refresh_token') return renewTokens(membersOf(request, ['grantType', 'refreshToken']))
     throw new Refusal(400, 'UNSUPPORTED_GRANT_TYPE')
   }
@@ -115,7 +155,8 @@ export function accountRoutes(account, clock) {
   }
 
   function reportInstallations(request) {
-    const own = device(request), { sequence, deviceName, installations } = membersOf(request, ['sequence', 'deviceName?', 'installations'])
+    const own = device(request)
+    const { sequence, deviceName, installations } = membersOf(request, ['sequence', 'deviceName?', 'installations'])
     demand(Number.isSafeInteger(sequence) && Array.isArray(installations), 'sequence or installations')
     if (sequence < (own.sequence ?? 0)) throw new Refusal(409, 'STALE_SEQUENCE')
     const replayed = sequence === own.sequence
@@ -125,11 +166,17 @@ export function accountRoutes(account, clock) {
 
   // The same event may come twice, since uploads may overlap; another event under its id is refused.
   const reportDownloads = (schemaVersion, member, time) => request => {
-    const own = device(request), given = membersOf(request, ['schemaVersion', member])
-    demand(given.schemaVersion === schemaVersion && given[member].length >= 1 && given[member].length <= 100, 'schemaVersion or number of events')
-    const accepted = [], rejected = []
+    const own = device(request)
+    const given = membersOf(request, ['schemaVersion', member])
+    demand(
+      given.schemaVersion === schemaVersion && given[member].length >= 1 && given[member].length <= 100,
+      'schemaVersion or number of events',
+    )
+    const accepted = []
+    const rejected = []
     for (const event of given[member]) {
-      const name = `${member} ${event.eventId}`, facts = JSON.stringify({ ...event, [time]: undefined, deviceId: own.id })
+      const name = `${member} ${event.eventId}`
+      const facts = JSON.stringify({ ...event, [time]: undefined, deviceId: own.id })
       account.events[name] ??= { ...event, facts }
       const list = account.events[name].facts === facts ? accepted : rejected
       list.push(event.eventId)
@@ -155,8 +202,18 @@ export function accountRoutes(account, clock) {
     route('GET', accountHosts, `${api}/devices/:deviceId`, showDevice),
     route('DELETE', accountHosts, `${api}/devices/:deviceId`, revokeDevice),
     route('PUT', accountHosts, `${api}/devices/:deviceId/installations`, reportInstallations),
-    route('POST', accountHosts, `${api}/devices/:deviceId/download-starts`, reportDownloads('hub-download-start-1', 'starts', 'startedAt')),
-    route('POST', accountHosts, `${api}/devices/:deviceId/download-receipts`, reportDownloads('hub-download-receipt-1', 'receipts', 'completedAt')),
+    route(
+      'POST',
+      accountHosts,
+      `${api}/devices/:deviceId/download-starts`,
+      reportDownloads('hub-download-start-1', 'starts', 'startedAt'),
+    ),
+    route(
+      'POST',
+      accountHosts,
+      `${api}/devices/:deviceId/download-receipts`,
+      reportDownloads('hub-download-receipt-1', 'receipts', 'completedAt'),
+    ),
     route('POST', accountHosts, `${api}/saved-addons/query`, querySaved),
     route('PUT', accountHosts, `${api}/saved-addons`, save),
   ]

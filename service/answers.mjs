@@ -4,8 +4,11 @@
 import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-export const json = (value, status = 200, headers = {}) =>
-  ({ status, headers: { 'Content-Type': 'application/json', ...headers }, body: Buffer.from(JSON.stringify(value)) })
+export const json = (value, status = 200, headers = {}) => ({
+  status,
+  headers: { 'Content-Type': 'application/json', ...headers },
+  body: Buffer.from(JSON.stringify(value)),
+})
 
 // Thrown by a handler: answers with this status and a code that the Hub may know.
 export class Refusal extends Error {
@@ -30,30 +33,53 @@ export function bodyOf(request) {
 // The JSON object that came in, with exactly these members; a final "?" marks one that may be absent.
 export function membersOf(request, names) {
   const value = bodyOf(request)
-  const optional = names.filter(name => name.endsWith('?')).map(name => name.slice(0, -1)), needed = names.filter(name => !name.endsWith('?'))
-  const wrong = [...needed.filter(name => !(name in value)), ...Object.keys(value).filter(name => !needed.includes(name) && !optional.includes(name))]
+  const optional = names.filter(name => name.endsWith('?')).map(name => name.slice(0, -1))
+  const needed = names.filter(name => !name.endsWith('?'))
+  const wrong = [
+    ...needed.filter(name => !(name in value)),
+    ...Object.keys(value).filter(name => !needed.includes(name) && !optional.includes(name)),
+  ]
   demand(!wrong.length, `Missing or unknown: ${wrong.join(', ')}.`)
   return value
 }
 
-export const html = (text, status = 200) =>
-  ({ status, headers: { 'Content-Type': 'text/html; charset=utf-8' }, body: Buffer.from(text) })
+export const html = (text, status = 200) => ({
+  status,
+  headers: { 'Content-Type': 'text/html; charset=utf-8' },
+  body: Buffer.from(text),
+})
 
 const pattern = Buffer.alloc(1 << 20, 'Talvena Hub filler.\n')
-export const filler = length => ({ length, subarray: (from, to) => pattern.subarray(0, to - from) })
+export const filler = length => ({
+  length,
+  subarray: (from, to) =>
+    to - from > pattern.length ? Buffer.alloc(to - from, pattern) : pattern.subarray(0, to - from),
+})
 
 // The whole document, the part that a Range header asks for, or 304 when the client has it already.
 export function document(request, body, { type = 'application/json', tag } = {}) {
-  const headers = { 'Content-Type': type, 'Accept-Ranges': 'bytes', ...(tag && { ETag: `"${tag}"`, 'Cache-Control': 'no-cache' }) }
+  const headers = {
+    'Content-Type': type,
+    'Accept-Ranges': 'bytes',
+    ...(tag && { ETag: `"${tag}"`, 'Cache-Control': 'no-cache' }),
+  }
   if (tag && request.headers['if-none-match'] === `"${tag}"`) return { status: 304, headers }
   const range = /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '')
   if (!range) return { status: 200, headers, body }
-  const from = Number(range[1]), to = Math.min(range[2] ? Number(range[2]) + 1 : body.length, body.length)
+  const from = Number(range[1])
+  const to = Math.min(range[2] ? Number(range[2]) + 1 : body.length, body.length)
   if (from >= to) return { status: 416, headers: { 'Content-Range': `bytes */${body.length}` } }
-  return { status: 206, headers: { ...headers, 'Content-Range': `bytes ${from}-${to - 1}/${body.length}` }, body: part(body, from, to) }
+  return {
+    status: 206,
+    headers: { ...headers, 'Content-Range': `bytes ${from}-${to - 1}/${body.length}` },
+    body: part(body, from, to),
+  }
 }
 
-const part = (body, start, end) => ({ length: end - start, subarray: (from, to) => body.subarray(start + from, start + to) })
+const part = (body, start, end) => ({
+  length: end - start,
+  subarray: (from, to) => body.subarray(start + from, start + to),
+})
 
 // Headers without which the Hub's page, whose origin is not the maker's, may not read an answer.
 function sharing(request) {
@@ -71,8 +97,15 @@ function sharing(request) {
 
 // delivery: { contentLength (a number that may lie, or null for none), headDelay, chunkSize, chunkDelay, cutAfter }
 // Answers the number of body bytes sent.
-export async function deliver(request, response, { status, headers = {}, body = Buffer.alloc(0) }, date, delivery = {}) {
-  const { contentLength = body.length, headDelay = 0, chunkSize = 1 << 18, chunkDelay = 0, cutAfter = Infinity } = delivery
+export async function deliver(request, response, reply, date, delivery = {}) {
+  const { status, headers = {}, body = Buffer.alloc(0) } = reply
+  const {
+    contentLength = body.length,
+    headDelay = 0,
+    chunkSize = 1 << 18,
+    chunkDelay = 0,
+    cutAfter = Infinity,
+  } = delivery
   const gone = new AbortController()
   response.on('close', () => gone.abort())
   const pause = time => sleep(time, undefined, { signal: gone.signal }).catch(() => {})
@@ -81,7 +114,13 @@ export async function deliver(request, response, { status, headers = {}, body = 
   const bodyless = request.method === 'HEAD' || status === 204 || status === 304
   const honest = (contentLength === null || contentLength === body.length) && cutAfter >= body.length
   const length = bodyless || contentLength === null ? {} : { 'Content-Length': contentLength }
-  response.writeHead(status, { Date: date, ...sharing(request), ...headers, ...length, ...(!honest && { Connection: 'close' }) })
+  response.writeHead(status, {
+    Date: date,
+    ...sharing(request),
+    ...headers,
+    ...length,
+    ...(!honest && { Connection: 'close' }),
+  })
   response.flushHeaders()
 
   const end = bodyless ? 0 : Math.min(body.length, cutAfter)
@@ -93,6 +132,6 @@ export async function deliver(request, response, { status, headers = {}, body = 
     at = next
   }
   if (honest || bodyless) response.end()
-  else response.socket?.end()                                   // whoever waits for more learns that nothing follows
+  else response.socket?.end() // whoever waits for more learns that nothing follows
   return at
 }

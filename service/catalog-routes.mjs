@@ -30,11 +30,17 @@ export function catalogRoutes(catalog) {
 
   function presentation({ addonId, query }) {
     const { release } = catalog.entries.get(query.get('publicationId')) ?? {}
-    const language = query.get('language'), text = { 'fr-FR': release?.fr, 'en-GB': release?.en }[language]
+    const language = query.get('language')
+    const text = { 'fr-FR': release?.fr, 'en-GB': release?.en }[language]
     if (!text || release.addonId !== addonId || release.addonVersionId !== query.get('addonVersionId')) return unknown
     return json({
-      schemaVersion: 'talvena-addon-presentation-1', addonId, addonVersionId: release.addonVersionId, publicationId: release.publicationId,
-      language, description: text, descriptionHtml: asHtml(text),
+      schemaVersion: 'talvena-addon-presentation-1',
+      addonId,
+      addonVersionId: release.addonVersionId,
+      publicationId: release.publicationId,
+      language,
+      description: text,
+      descriptionHtml: asHtml(text),
     })
   }
 

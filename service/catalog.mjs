@@ -11,35 +11,47 @@ import { card, descriptor, envelope, packageUrl, publicationPayload } from './wo
 import { release } from './world/release.mjs'
 
 const catalogId = 'talvena-production'
-const pictureWidth = 1280, thumbnailWidth = 480
+const pictureWidth = 1280
+const thumbnailWidth = 480
 const keptArchives = 4
 
 export async function createCatalog(addons) {
   // The Hub refuses a sequence that it has seen pass, also one of an earlier run: time gives ever greater ones.
   let sequence = Date.now()
-  let documents, indexChanges = {}
-  const entries = new Map()                                      // publication id → { release, payload, bytes, descriptor, card, archiveFile? }
-  const offered = new Map()                                      // add-on id → the publication id of its card
-  const revoked = new Set(), archives = new Map()
-  const drawings = new Map()                                     // PNG digest → what is drawn
-  const drawn = new Map()                                        // what is drawn → its facts, promised
+  let documents
+  let indexChanges = {}
+  const entries = new Map() // publication id → { release, payload, bytes, descriptor, card, archiveFile? }
+  const offered = new Map() // add-on id → the publication id of its card
+  const revoked = new Set()
+  const archives = new Map()
+  const drawings = new Map() // PNG digest → what is drawn
+  const drawn = new Map() // what is drawn → its facts, promised
 
   async function drawOnce(drawing) {
-    const bytes = await picture(drawing, pictureWidth), digest = sha256(bytes)
+    const bytes = await picture(drawing, pictureWidth)
+    const digest = sha256(bytes)
     drawings.set(digest, drawing)
     return { sha256: digest, byteSize: bytes.length, width: pictureWidth, height: (pictureWidth * 9) / 16 }
   }
 
-  const draw = ({ pictures }) => Promise.all(pictures.map(async ([scene, palette, seed, altText]) => {
-    const name = `${scene} ${palette} ${seed}`
-    if (!drawn.has(name)) drawn.set(name, drawOnce({ scene, palette, seed }))
-    return { ...await drawn.get(name), altText }
-  }))
+  const draw = ({ pictures }) =>
+    Promise.all(
+      pictures.map(async ([scene, palette, seed, altText]) => {
+        const name = `${scene} ${palette} ${seed}`
+        if (!drawn.has(name)) drawn.set(name, drawOnce({ scene, palette, seed }))
+        return { ...(await drawn.get(name)), altText }
+      }),
+    )
 
   function publish(made, pictures) {
     const { archive, installation, manifest, packageNames } = makePackage(made)
     const packageByteSize = archive.reduce((size, piece) => size + piece.length, 0)
-    const facts = { packageSha256: sha256OfPieces(archive), packageByteSize, canonicalManifestSha256: sha256(manifest), installation }
+    const facts = {
+      packageSha256: sha256OfPieces(archive),
+      packageByteSize,
+      canonicalManifestSha256: sha256(manifest),
+      installation,
+    }
     const payload = publicationPayload(made, facts, pictures)
     entries.set(made.publicationId, { release: made, card: card(made, payload, packageNames), ...signed(payload) })
     offered.set(made.addonId, made.publicationId)
@@ -58,26 +70,39 @@ export async function createCatalog(addons) {
   function written() {
     if (documents) return documents
     const generatedAt = new Date().toISOString()
-    const payload = merge({
-      issuer: 'talvena', catalogId, sequence, generatedAt,
-      legacyCatalogRawSha256: sha256('raw'), legacyCatalogCanonicalSha256: sha256('canonical'),
-      publications: [...entries.values()].map(entry => entry.descriptor),
-      revokedPublicationIds: [...revoked],
-    }, indexChanges.payload ?? {})
-    const index = Buffer.from(JSON.stringify({
-      schemaVersion: 'talvena-catalog-index-1', catalogId: payload.catalogId, signedPayload: payload,
-      signature: signature(payload, indexChanges.key, indexChanges.signature),
-    }))
-    const display = Buffer.from(JSON.stringify({
-      schemaVersion: 'creator-display-catalog-index-1',
-      catalogVersion: String(payload.sequence),
-      generatedAt,
-      minHubVersion: settings.version,
-      source: { name: 'Talvena', baseUrl: origin.web, environment: 'production' },
-      creatorCatalogUrl: `${origin.api}/api/v2/creator/catalog-index.json`,
-      creatorCatalogBinding: { catalogId: payload.catalogId, sequence: payload.sequence, sha256: sha256(index) },
-      addons: [...offered.values()].map(publicationId => entries.get(publicationId).card),
-    }))
+    const payload = merge(
+      {
+        issuer: 'talvena',
+        catalogId,
+        sequence,
+        generatedAt,
+        legacyCatalogRawSha256: sha256('raw'),
+        legacyCatalogCanonicalSha256: sha256('canonical'),
+        publications: [...entries.values()].map(entry => entry.descriptor),
+        revokedPublicationIds: [...revoked],
+      },
+      indexChanges.payload ?? {},
+    )
+    const index = Buffer.from(
+      JSON.stringify({
+        schemaVersion: 'talvena-catalog-index-1',
+        catalogId: payload.catalogId,
+        signedPayload: payload,
+        signature: signature(payload, indexChanges.key, indexChanges.signature),
+      }),
+    )
+    const display = Buffer.from(
+      JSON.stringify({
+        schemaVersion: 'creator-display-catalog-index-1',
+        catalogVersion: String(payload.sequence),
+        generatedAt,
+        minHubVersion: settings.version,
+        source: { name: 'Talvena', baseUrl: origin.web, environment: 'production' },
+        creatorCatalogUrl: `${origin.api}/api/v2/creator/catalog-index.json`,
+        creatorCatalogBinding: { catalogId: payload.catalogId, sequence: payload.sequence, sha256: sha256(index) },
+        addons: [...offered.values()].map(publicationId => entries.get(publicationId).card),
+      }),
+    )
     documents = { index, indexTag: sha256(index), display, displayTag: sha256(display) }
     return documents
   }
@@ -98,10 +123,16 @@ export async function createCatalog(addons) {
   return {
     entries,
     documents: written,
-    picture: digest => drawings.has(digest) ? picture(drawings.get(digest), pictureWidth) : undefined,
-    thumbnail: digest => drawings.has(digest) ? picture(drawings.get(digest), thumbnailWidth) : undefined,
+    picture: digest => (drawings.has(digest) ? picture(drawings.get(digest), pictureWidth) : undefined),
+    thumbnail: digest => (drawings.has(digest) ? picture(drawings.get(digest), thumbnailWidth) : undefined),
     offered: addonId => entries.get(offered.get(addonId)),
-    list: () => [...entries.values()].map(({ release: { slug, name }, descriptor: line }) => ({ slug, name, ...line, revoked: revoked.has(line.publicationId) })),
+    list: () =>
+      [...entries.values()].map(({ release: { slug, name }, descriptor: line }) => ({
+        slug,
+        name,
+        ...line,
+        revoked: revoked.has(line.publicationId),
+      })),
 
     // Archives are made again when they are asked for: the same release always gives the same bytes.
     archive(publicationId) {
@@ -124,12 +155,34 @@ export async function createCatalog(addons) {
     },
 
     // Signs a publication anew with changed members, another key or an archive from a file.
-    change(publicationId, { payload: changes = {}, key, signature: signatureChanges, descriptor: descriptorChanges = {}, card: cardChanges = {}, archiveFile }) {
+    change(
+      publicationId,
+      {
+        payload: changes = {},
+        key,
+        signature: signatureChanges,
+        descriptor: descriptorChanges = {},
+        card: cardChanges = {},
+        archiveFile,
+      },
+    ) {
       const found = entry(publicationId)
       const archive = archiveFile && readFileSync(archiveFile)
-      const facts = archive ? { packageSha256: sha256(archive), packageByteSize: archive.length, publishedArtifact: { publicUrl: packageUrl(found.release, sha256(archive)) } } : {}
+      const facts = archive
+        ? {
+            packageSha256: sha256(archive),
+            packageByteSize: archive.length,
+            publishedArtifact: { publicUrl: packageUrl(found.release, sha256(archive)) },
+          }
+        : {}
       const made = signed(merge(merge(found.payload, facts), changes), { key, signature: signatureChanges })
-      entries.set(publicationId, { ...found, ...made, archiveFile: archiveFile ?? found.archiveFile, descriptor: merge(made.descriptor, descriptorChanges), card: merge(found.card, cardChanges) })
+      entries.set(publicationId, {
+        ...found,
+        ...made,
+        archiveFile: archiveFile ?? found.archiveFile,
+        descriptor: merge(made.descriptor, descriptorChanges),
+        card: merge(found.card, cardChanges),
+      })
       changed()
       return made.payload
     },

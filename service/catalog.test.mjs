@@ -12,9 +12,15 @@ const folder = mkdtempSync(join(tmpdir(), 'talvena-catalog-test-'))
 after(() => rmSync(folder, { recursive: true }))
 
 const checker = new URL('check', import.meta.url).pathname
-const check = service => new Promise(done =>
-  execFile(checker, { env: { ...process.env, https_proxy: service.proxy, TALVENA_SERVICE_CA: service.caFile } }, (error, stdout, stderr) =>
-    done({ passed: !error, report: stdout + stderr })))
+const check = (service, ...options) =>
+  new Promise(done =>
+    execFile(
+      checker,
+      options,
+      { env: { ...process.env, https_proxy: service.proxy, TALVENA_SERVICE_CA: service.caFile } },
+      (error, stdout, stderr) => done({ passed: !error, report: stdout + stderr }),
+    ),
+  )
 
 async function withService(options, use) {
   const service = await startService(options)
@@ -25,46 +31,105 @@ async function withService(options, use) {
   }
 }
 
-test('everything published passes the checker', () => withService({ addons: 45 }, async service => {
-  const { passed, report } = await check(service)
-  assert.ok(passed, report)
-  assert.match(report, /, 45 add-ons: no broken rules/)
-}))
+test('everything published passes the checker', () =>
+  withService({}, async service => {
+    const { passed, report } = await check(service)
+    assert.ok(passed, report)
+    assert.match(report, /^42 publications .*, 39 add-ons: no broken rules/)
+  }))
 
-test('changes are published, and the checker finds the wrong ones', () => withService({ addons: 1 }, async (service, { control }) => {
-  const [{ publicationId, version }] = await control('GET', '/catalog'), archiveFile = join(folder, 'package.zip')
-  writeFileSync(archiveFile, 'This is no archive.')
-  const index = changes => ['/catalog/index', changes], publication = changes => [`/catalog/publications/${publicationId}`, changes]
-  const cases = [
-    [index({ payload: { sequence: 0 } }), /compact index: sequence/],
-    [index({ key: 'stranger' }), /compact index: signature contract/],
-    [index({ key: 'stranger', signature: { keyId: settings.catalogKey.id } }), /compact index: signature verifies/],
-    [index({}), /no broken rules/],
-    [publication({ payload: { installation: { rootFolder: 'CON' } } }), /: rootFolder/],
-    [publication({ payload: { installation: { rootFolder: 'altiport-de-valbrune' }, canonicalManifestSha256: '0'.repeat(64) } }), /: canonicalManifestSha256/],
-    [publication({ archiveFile }), /BadZipFile/],
-  ]
-  for (const [[path, changes], expected] of cases) {
-    await control('PUT', path, changes)
-    assert.match((await check(service)).report, expected)
-  }
-  const { version: next } = await control('POST', '/catalog/releases', { slug: 'altiport-de-valbrune', version: '9.0.0' })
-  assert.deepEqual([version, next], ['1.4.0', '9.0.0'])
-  await control('DELETE', `/catalog/publications/${publicationId}`)
-  assert.deepEqual((await control('GET', '/catalog')).map(line => [line.version, line.revoked]), [['1.4.0', true], ['9.0.0', false]])
-}))
+test('a catalogue of 10,000 add-ons keeps every limit', () =>
+  withService({ addons: 10000 }, async (service, { control }) => {
+    assert.equal((await control('GET', '/catalog')).length, 10000)
+    const { passed, report } = await check(service, '5')
+    assert.ok(passed, report)
+  }))
 
-test('an offered update is signed with the update key', () => withService({ addons: 0 }, async (_, { control, curl }) => {
-  const installerFile = join(folder, 'installer')
-  writeFileSync(installerFile, 'new Hub')
-  await control('PUT', '/update', { version: '1.0.13', installerFile })
-  const { signedPayload, signature } = JSON.parse((await curl(`${origin.web}/media/talvena-hub/updates/production.json`)).body)
-  assert.equal((await curl(signedPayload.installer.downloadUrl)).body, 'new Hub')
+test('changes are published, and the checker finds the wrong ones', () =>
+  withService({ addons: 1 }, async (service, { control }) => {
+    const [{ publicationId, version }] = await control('GET', '/catalog')
+    const archiveFile = join(folder, 'package.zip')
+    writeFileSync(archiveFile, 'This is no archive.')
+    const index = changes => ['/catalog/index', changes]
+    const publication = changes => [`/catalog/publications/${publicationId}`, changes]
+    const cases = [
+      [index({ payload: { sequence: 0 } }), /compact index: sequence/],
+      [index({ key: 'stranger' }), /compact index: signature contract/],
+      [index({ key: 'stranger', signature: { keyId: settings.catalogKey.id } }), /compact index: signature verifies/],
+      [index({}), /no broken rules/],
+      [publication({ payload: { installation: { rootFolder: 'CON' } } }), /: rootFolder/],
+      [
+        publication({
+          payload: { installation: { rootFolder: 'altiport-de-valbrune' }, canonicalManifestSha256: '0'.repeat(64) },
+        }),
+        /: canonicalManifestSha256/,
+      ],
+      [publication({ archiveFile }), /BadZipFile/],
+    ]
+    for (const [[path, changes], expected] of cases) {
+      await control('PUT', path, changes)
+      assert.match((await check(service)).report, expected)
+    }
+    const { version: next } = await control('POST', '/catalog/releases', {
+      slug: 'altiport-de-valbrune',
+      version: '9.0.0',
+    })
+    assert.deepEqual([version, next], ['1.4.0', '9.0.0'])
+    await control('DELETE', `/catalog/publications/${publicationId}`)
+    assert.deepEqual(
+      (await control('GET', '/catalog')).map(line => [line.version, line.revoked]),
+      [
+        ['1.4.0', true],
+        ['9.0.0', false],
+      ],
+    )
+  }))
 
-  const sorted = value => value && typeof value === 'object' ? Object.fromEntries(Object.entries(value).sort().map(([name, inner]) => [name, sorted(inner)])) : value
-  const key = Buffer.concat([Buffer.from('302a300506032b6570032100', 'hex'), Buffer.from(settings.updateKey.publicKey, 'base64')])
-  for (const [name, content] of [['key', key], ['payload', JSON.stringify(sorted(signedPayload))], ['signature', Buffer.from(signature.value, 'base64')]])
-    writeFileSync(join(folder, name), content)
-  const verified = execFileSync('openssl', ['pkeyutl', '-verify', '-pubin', '-keyform', 'DER', '-inkey', 'key', '-rawin', '-in', 'payload', '-sigfile', 'signature'], { cwd: folder })
-  assert.match(String(verified), /Successfully/)
-}))
+test('an offered update is signed with the update key', () =>
+  withService({ addons: 0 }, async (_, { control, curl }) => {
+    const installerFile = join(folder, 'installer')
+    writeFileSync(installerFile, 'new Hub')
+    await control('PUT', '/update', { version: '1.0.13', installerFile })
+    const { signedPayload, signature } = JSON.parse(
+      (await curl(`${origin.web}/media/talvena-hub/updates/production.json`)).body,
+    )
+    assert.equal((await curl(signedPayload.installer.downloadUrl)).body, 'new Hub')
+
+    const sorted = value =>
+      value && typeof value === 'object'
+        ? Object.fromEntries(
+            Object.entries(value)
+              .sort()
+              .map(([name, inner]) => [name, sorted(inner)]),
+          )
+        : value
+    const key = Buffer.concat([
+      Buffer.from('302a300506032b6570032100', 'hex'),
+      Buffer.from(settings.updateKey.publicKey, 'base64'),
+    ])
+    for (const [name, content] of [
+      ['key', key],
+      ['payload', JSON.stringify(sorted(signedPayload))],
+      ['signature', Buffer.from(signature.value, 'base64')],
+    ])
+      writeFileSync(join(folder, name), content)
+    const verified = execFileSync(
+      'openssl',
+      [
+        'pkeyutl',
+        '-verify',
+        '-pubin',
+        '-keyform',
+        'DER',
+        '-inkey',
+        'key',
+        '-rawin',
+        '-in',
+        'payload',
+        '-sigfile',
+        'signature',
+      ],
+      { cwd: folder },
+    )
+    assert.match(String(verified), /Successfully/)
+  }))

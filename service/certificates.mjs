@@ -26,9 +26,33 @@ export function createCertificates(folder, hostNames) {
   function certificate(name, { extensions = 'server', names = hostNames, issuer }) {
     writeFileSync(file(`${name}.conf`), configuration(names))
     const signedBy = issuer ? ['-CA', file(`${issuer}.pem`), '-CAkey', file(`${issuer}.key`)] : []
-    execFileSync('openssl', ['req', '-x509', '-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256', '-nodes', '-sha256',
-      '-config', file(`${name}.conf`), '-extensions', extensions, '-subj', `/CN=Talvena test ${name}`, '-days', '30',
-      '-keyout', file(`${name}.key`), '-out', file(`${name}.pem`), ...signedBy], { stdio: ['ignore', 'ignore', 'pipe'] })
+    execFileSync(
+      'openssl',
+      [
+        'req',
+        '-x509',
+        '-newkey',
+        'ec',
+        '-pkeyopt',
+        'ec_paramgen_curve:P-256',
+        '-nodes',
+        '-sha256',
+        '-config',
+        file(`${name}.conf`),
+        '-extensions',
+        extensions,
+        '-subj',
+        `/CN=Talvena test ${name}`,
+        '-days',
+        '30',
+        '-keyout',
+        file(`${name}.key`),
+        '-out',
+        file(`${name}.pem`),
+        ...signedBy,
+      ],
+      { stdio: ['ignore', 'ignore', 'pipe'] },
+    )
   }
 
   const makers = {
@@ -48,7 +72,10 @@ export function createCertificates(folder, hostNames) {
     context(kind) {
       if (!contexts.has(kind)) {
         makers[kind]()
-        contexts.set(kind, createSecureContext({ key: readFileSync(file(`${kind}.key`)), cert: readFileSync(file(`${kind}.pem`)) }))
+        contexts.set(
+          kind,
+          createSecureContext({ key: readFileSync(file(`${kind}.key`)), cert: readFileSync(file(`${kind}.pem`)) }),
+        )
       }
       return contexts.get(kind)
     },

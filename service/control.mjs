@@ -7,7 +7,18 @@ import { addToList, changeItem } from './install-list.mjs'
 import { merge } from './merge.mjs'
 import { signature } from './signing.mjs'
 
-export async function openControl({ switches, log, clock, gateway, certificates, catalog, account, keepAccount, updates, site }) {
+export async function openControl({
+  switches,
+  log,
+  clock,
+  gateway,
+  certificates,
+  catalog,
+  account,
+  keepAccount,
+  updates,
+  site,
+}) {
   function setHost(name, { certificate, connect }) {
     const state = gateway.states.get(name)
     if (!state) throw new Error(`Unknown host ${name}.`)
@@ -23,11 +34,15 @@ export async function openControl({ switches, log, clock, gateway, certificates,
 
   const actions = {
     'GET /log': () => log,
-    'DELETE /log': () => { log.length = 0 },
+    'DELETE /log': () => {
+      log.length = 0
+    },
     'GET /switches': () => switches.list(),
     'POST /switches': rule => switches.add(rule),
     'DELETE /switches': (_, id) => (id ? switches.remove(id) : switches.clear()),
-    'PUT /clock': ({ offsetSeconds }) => { clock.offset = offsetSeconds * 1000 },
+    'PUT /clock': ({ offsetSeconds }) => {
+      clock.offset = offsetSeconds * 1000
+    },
     'PUT /hosts': (state, name) => setHost(name, state),
 
     'GET /catalog': () => catalog.list(),
@@ -56,9 +71,13 @@ export async function openControl({ switches, log, clock, gateway, certificates,
   const server = http.createServer(async (request, response) => {
     const action = find(request.method, request.url)
     if (!action) return site(request, response)
-    const send = (status, value) => response.writeHead(status, { 'Content-Type': 'application/json' }).end(`${JSON.stringify(value ?? null, null, 2)}\n`)
+    const send = (status, value) =>
+      response
+        .writeHead(status, { 'Content-Type': 'application/json' })
+        .end(`${JSON.stringify(value ?? null, null, 2)}\n`)
     try {
-      const body = await text(request), result = await action(body ? JSON.parse(body) : {})
+      const body = await text(request)
+      const result = await action(body ? JSON.parse(body) : {})
       if (request.method !== 'GET') keepAccount()
       send(200, result)
     } catch (error) {

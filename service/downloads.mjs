@@ -7,7 +7,7 @@ import { route } from './routes.mjs'
 import { origin } from './settings.mjs'
 import { sha256 } from './signing.mjs'
 
-const ticketLifetime = 110                                       // seconds; the Hub accepts 120, seen from its own clock
+const ticketLifetime = 110 // seconds; the Hub accepts 120, seen from its own clock
 const policies = {
   guest: { tier: 'guest', maxBytesPerSecond: 1500000, maxConcurrentDownloads: 1 },
   member: { tier: 'member', maxBytesPerSecond: 3000000, maxConcurrentDownloads: 1 },
@@ -23,14 +23,20 @@ export function downloadRoutes(account, clock, catalog) {
 
   function packageOf({ addonId, publicationId, digest }) {
     const entry = catalog.entries.get(publicationId)
-    if (entry?.release.addonId !== addonId || entry.payload.packageSha256 !== digest) throw new Refusal(404, 'PACKAGE_NOT_FOUND')
+    if (entry?.release.addonId !== addonId || entry.payload.packageSha256 !== digest)
+      throw new Refusal(404, 'PACKAGE_NOT_FOUND')
     return entry
   }
 
   function ticket(request) {
-    const { payload } = packageOf(request), { downloadPolicy, downloadSubject } = policyOf(request)
+    const { payload } = packageOf(request)
+    const { downloadPolicy, downloadSubject } = policyOf(request)
     const Location = permit(origin.packages, request.path.replace('/hub-broker/api/v2/creator/objects', ''), {
-      expires: Math.floor(clock.now() / 1000) + ticketLifetime, sha256: payload.packageSha256, bytes: payload.packageByteSize, subject: downloadSubject, ...downloadPolicy,
+      expires: Math.floor(clock.now() / 1000) + ticketLifetime,
+      sha256: payload.packageSha256,
+      bytes: payload.packageByteSize,
+      subject: downloadSubject,
+      ...downloadPolicy,
     })
     return { status: 307, headers: { Location } }
   }
@@ -47,7 +53,9 @@ export function downloadRoutes(account, clock, catalog) {
 
   const path = '/packages/:addonId/:publicationId/:digest.tvpkg'
   return [
-    route('GET', accountHosts, `${api}/download-policy`, request => json({ data: { schemaVersion: 'hub-download-policy-1', ...policyOf(request) } })),
+    route('GET', accountHosts, `${api}/download-policy`, request =>
+      json({ data: { schemaVersion: 'hub-download-policy-1', ...policyOf(request) } }),
+    ),
     route('GET', accountHosts, `/hub-broker/api/v2/creator/objects${path}`, ticket),
     route('GET', ['packages'], path, sendWithTicket),
     route('GET', ['api'], `/api/v2/creator/objects${path}`, send),

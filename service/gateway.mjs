@@ -8,17 +8,20 @@ import https from 'node:https'
 // state of a host: { certificate: kind, connect: 'open' | 'refused' | 'silent' }
 export async function openGateway({ hostNames, certificates, answer, onRefusedHost }) {
   const states = new Map(hostNames.map(name => [name, { certificate: 'valid', connect: 'open' }]))
-  const tls = https.createServer({
-    SNICallback: (name, done) => {
-      try {
-        done(null, certificates.context(states.get(name)?.certificate ?? 'valid'))
-      } catch (error) {
-        done(error)
-      }
+  const tls = https.createServer(
+    {
+      SNICallback: (name, done) => {
+        try {
+          done(null, certificates.context(states.get(name)?.certificate ?? 'valid'))
+        } catch (error) {
+          done(error)
+        }
+      },
     },
-  }, answer)
+    (request, response) => answer(request, response),
+  )
   tls.keepAliveTimeout = 0
-  tls.on('tlsClientError', () => {})                            // a client that refuses the certificate
+  tls.on('tlsClientError', () => {}) // a client that refuses the certificate
 
   const proxy = http.createServer((request, response) => response.writeHead(405).end('Only CONNECT is served here.\n'))
   proxy.on('connect', (request, socket, head) => {

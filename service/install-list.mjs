@@ -7,7 +7,8 @@ import { route } from './routes.mjs'
 
 const leaseLifetime = 120_000
 const schemaVersion = 'hub-install-queue-1'
-const active = ['claimed', 'downloading', 'installing'], final = ['completed', 'blocked', 'cancelled']
+const active = ['claimed', 'downloading', 'installing']
+const final = ['completed', 'blocked', 'cancelled']
 
 export function addToList(account, { publicationId, addonId, addonVersionId, name }) {
   const item = { id: randomUUID(), addonId, addonVersionId, publicationId, title: name, status: 'pending' }
@@ -19,7 +20,8 @@ export function addToList(account, { publicationId, addonId, addonVersionId, nam
 export function changeItem(account, id, change) {
   const item = account.list.find(each => each.id === id)
   if (!item) throw new Error('Unknown item.')
-  if (change === 'retry') Object.assign(item, { status: 'pending', reasonCode: undefined, owner: undefined, lease: undefined })
+  if (change === 'retry')
+    Object.assign(item, { status: 'pending', reasonCode: undefined, owner: undefined, lease: undefined })
   else if (change === 'cancel') Object.assign(item, { status: 'cancelled', reasonCode: 'cancelled_by_user' })
   else if (change === 'remove') account.list = account.list.filter(each => each !== item)
   else if (change === 'lapse') item.lease.expires = 0
@@ -30,25 +32,46 @@ export function changeItem(account, id, change) {
 export function installListRoutes(account, clock) {
   const device = request => activeDeviceOf(account, clock, request)
 
-  function itemFor(own, { id, addonId, addonVersionId, publicationId, title, status, reasonCode, owner, lease }, withToken) {
+  function itemFor(
+    own,
+    { id, addonId, addonVersionId, publicationId, title, status, reasonCode, owner, lease },
+    withToken,
+  ) {
     return {
-      id, addonId, addonVersionId, publicationId, title, status, ownedByDevice: owner === own.id, reasonCode: reasonCode ?? null,
-      ...(lease && active.includes(status) && { leaseExpiresAt: new Date(lease.expires).toISOString(), ...(withToken && { leaseToken: lease.token }) }),
+      id,
+      addonId,
+      addonVersionId,
+      publicationId,
+      title,
+      status,
+      ownedByDevice: owner === own.id,
+      reasonCode: reasonCode ?? null,
+      ...(lease &&
+        active.includes(status) && {
+          leaseExpiresAt: new Date(lease.expires).toISOString(),
+          ...(withToken && { leaseToken: lease.token }),
+        }),
     }
   }
 
   function show(own) {
     for (const item of account.list)
-      if (active.includes(item.status) && item.lease.expires <= clock.now()) Object.assign(item, { status: 'pending', reasonCode: 'lease_expired' })
+      if (active.includes(item.status) && item.lease.expires <= clock.now())
+        Object.assign(item, { status: 'pending', reasonCode: 'lease_expired' })
     const { id, isPrimary, simulatorIds } = own
     const hasOtherPrimary = Object.values(account.devices).some(other => other.isPrimary && other.id !== id)
-    return json({ data: {
-      schemaVersion, device: { id, autoInstallEnabled: true, simulatorIds, isPrimary, hasOtherPrimary }, items: account.list.map(item => itemFor(own, item)),
-    } })
+    return json({
+      data: {
+        schemaVersion,
+        device: { id, autoInstallEnabled: true, simulatorIds, isPrimary, hasOtherPrimary },
+        items: account.list.map(item => itemFor(own, item)),
+      },
+    })
   }
 
   function prefer(request) {
-    const own = device(request), { simulatorIds } = membersOf(request, ['simulatorIds'])
+    const own = device(request)
+    const { simulatorIds } = membersOf(request, ['simulatorIds'])
     demand(simulatorIds.length >= 1 && simulatorIds.every(id => ['msfs2020', 'msfs2024'].includes(id)), 'simulatorIds')
     own.simulatorIds = simulatorIds
     own.isPrimary = !Object.values(account.devices).some(other => other.isPrimary && other.id !== own.id)
@@ -62,10 +85,12 @@ export function installListRoutes(account, clock) {
   }
 
   function claim(request) {
-    const own = device(request), item = find(membersOf(request, ['id']).id)
+    const own = device(request)
+    const item = find(membersOf(request, ['id']).id)
     if (item.status === 'completed') throw new Refusal(409, 'QUEUE_ITEM_COMPLETED')
     if (!final.includes(item.status)) {
-      const taken = item.owner && item.owner !== own.id && active.includes(item.status) && item.lease.expires > clock.now()
+      const taken =
+        item.owner && item.owner !== own.id && active.includes(item.status) && item.lease.expires > clock.now()
       if (taken) throw new Refusal(409, 'QUEUE_ITEM_CLAIMED')
       const lease = { token: randomBytes(32).toString('base64url'), expires: clock.now() + leaseLifetime }
       Object.assign(item, { status: 'claimed', reasonCode: undefined, owner: own.id, lease })
@@ -75,7 +100,9 @@ export function installListRoutes(account, clock) {
 
   // The holder of the last lease may always report, even late; whoever lost the item may not.
   function report(request) {
-    const own = device(request), item = find(request.itemId), { leaseToken, reasonCode, status } = membersOf(request, ['leaseToken', 'reasonCode', 'status'])
+    const own = device(request)
+    const item = find(request.itemId)
+    const { leaseToken, reasonCode, status } = membersOf(request, ['leaseToken', 'reasonCode', 'status'])
     demand([...active, ...final].includes(status), 'status')
     if (item.owner !== own.id || item.lease?.token !== leaseToken) throw new Refusal(409, 'QUEUE_LEASE_LOST')
     if (!final.includes(item.status)) {

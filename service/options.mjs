@@ -3,7 +3,8 @@
 const readers = {
   addons(text) {
     const addons = Number(text)
-    if (!text || !Number.isInteger(addons) || addons < 0 || addons > 10000) throw new Error('--addons takes a number from 0 to 10000.')
+    if (!text || !Number.isInteger(addons) || addons < 0 || addons > 10000)
+      throw new Error('--addons takes a number from 0 to 10000.')
     return { addons }
   },
   account(accountFile) {

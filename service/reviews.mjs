@@ -13,40 +13,59 @@ import { makePackage, simulatorOf } from './world/package.mjs'
 import { picture } from './world/pictures.mjs'
 import { release } from './world/release.mjs'
 
-const ticketLifetime = 240_000, receiptLifetime = 12 * 3_600_000
+const ticketLifetime = 240_000
+const receiptLifetime = 12 * 3_600_000
 const pictureWidth = 1280
 
 function prepare(addon, catalog) {
-  const made = release(addon), id = (...names) => uuid('candidate', addon.slug, addon.version, ...names)
-  const identities = { candidateId: id(), submissionId: id('submission'), revisionId: id('revision') }, manifestArtifactId = id('manifest')
-  const { archive, manifest } = makePackage(made, { ...identities, manifestArtifactId }), bytes = Buffer.concat(archive)
+  const made = release(addon)
+  const id = (...names) => uuid('candidate', addon.slug, addon.version, ...names)
+  const identities = { candidateId: id(), submissionId: id('submission'), revisionId: id('revision') }
+  const manifestArtifactId = id('manifest')
+  const { archive, manifest } = makePackage(made, { ...identities, manifestArtifactId })
+  const bytes = Buffer.concat(archive)
   const published = catalog.offered(made.addonId)?.payload
   return {
-    made, bytes, identities,
+    made,
+    bytes,
+    identities,
     addon: { id: made.addonId, versionId: made.addonVersionId, title: made.name, version: made.version },
     files: {
-      artifactId: id('package'), sha256: sha256(bytes), byteSize: bytes.length, profile: made.profile,
-      manifestArtifactId, manifestSha256: sha256(manifest), manifestByteSize: Buffer.byteLength(manifest),
+      artifactId: id('package'),
+      sha256: sha256(bytes),
+      byteSize: bytes.length,
+      profile: made.profile,
+      manifestArtifactId,
+      manifestSha256: sha256(manifest),
+      manifestByteSize: Buffer.byteLength(manifest),
     },
-    predecessor: published ? {
-      versionId: published.packageIdentity.addonVersionId, version: published.packageIdentity.version, publicationId: published.publicationId,
-      artifactId: published.sourceCandidate.artifactId, sha256: published.packageSha256, byteSize: published.packageByteSize,
-    } : null,
+    predecessor: published
+      ? {
+          versionId: published.packageIdentity.addonVersionId,
+          version: published.packageIdentity.version,
+          publicationId: published.publicationId,
+          artifactId: published.sourceCandidate.artifactId,
+          sha256: published.packageSha256,
+          byteSize: published.packageByteSize,
+        }
+      : null,
     pictures: made.pictures.map((drawing, i) => ({ id: id('picture', i), drawing })),
   }
 }
 
 export function reviewRoutes(account, clock, catalog) {
-  const prepared = new Map()                                     // made when the channel is first opened
+  const prepared = new Map() // made when the channel is first opened
   function all() {
-    if (!prepared.size) for (const addon of candidates) {
-      const candidate = prepare(addon, catalog)
-      prepared.set(candidate.identities.candidateId, candidate)
-    }
+    if (!prepared.size)
+      for (const addon of candidates) {
+        const candidate = prepare(addon, catalog)
+        prepared.set(candidate.identities.candidateId, candidate)
+      }
     return prepared
   }
   // What the account remembers of a candidate: its state, and one binding for each test run.
-  const reviewOf = candidateId => (account.reviews[candidateId] = { status: 'not-tested', runs: {}, ...account.reviews[candidateId] })
+  const reviewOf = candidateId =>
+    (account.reviews[candidateId] = { status: 'not-tested', runs: {}, ...account.reviews[candidateId] })
 
   function reviewer(request) {
     const device = activeDeviceOf(account, clock, request)
@@ -64,41 +83,87 @@ export function reviewRoutes(account, clock, catalog) {
   function list(request) {
     reviewer(request)
     const shown = [...all().values()].filter(({ identities }) => !reviewOf(identities.candidateId).withdrawn)
-    return json({ data: { schemaVersion: 'hub-reviewer-channel-2', candidates: shown.map(({ made, identities, addon, files, predecessor, pictures }) => ({
-      ...identities, addon, package: files, predecessor, builtAt: made.updatedAt, testStatus: reviewOf(identities.candidateId).status,
-      presentation: request.query.get('presentation') === '1' ? {
-        summary: made.summary, description: made.fr, author: made.author, type: made.type,
-        compatibility: [...new Set(made.targets.map(simulatorOf))], targets: made.targets, installNotes: made.notes,
-        screenshots: pictures.map(({ id, drawing }, i) =>
-          ({ id, altText: drawing[3], caption: drawing[3], isPrimary: i === 0, width: pictureWidth, height: (pictureWidth * 9) / 16 })),
-      } : null,
-    })) } })
+    return json({
+      data: {
+        schemaVersion: 'hub-reviewer-channel-2',
+        candidates: shown.map(({ made, identities, addon, files, predecessor, pictures }) => ({
+          ...identities,
+          addon,
+          package: files,
+          predecessor,
+          builtAt: made.updatedAt,
+          testStatus: reviewOf(identities.candidateId).status,
+          presentation:
+            request.query.get('presentation') === '1'
+              ? {
+                  summary: made.summary,
+                  description: made.fr,
+                  author: made.author,
+                  type: made.type,
+                  compatibility: [...new Set(made.targets.map(simulatorOf))],
+                  targets: made.targets,
+                  installNotes: made.notes,
+                  screenshots: pictures.map(({ id, drawing }, i) => ({
+                    id,
+                    altText: drawing[3],
+                    caption: drawing[3],
+                    isPrimary: i === 0,
+                    width: pictureWidth,
+                    height: (pictureWidth * 9) / 16,
+                  })),
+                }
+              : null,
+        })),
+      },
+    })
   }
 
   async function image(request) {
     reviewer(request)
     const found = find(request).pictures.find(({ id }) => id === request.pictureId)
     if (!found) throw new Refusal(404, 'REVIEW_IMAGE_NOT_FOUND')
-    const [scene, palette, seed] = found.drawing, bytes = await picture({ scene, palette, seed }, pictureWidth)
+    const [scene, palette, seed] = found.drawing
+    const bytes = await picture({ scene, palette, seed }, pictureWidth)
     return json({ data: { dataUrl: `data:image/png;base64,${bytes.toString('base64')}` } })
   }
 
   function ticket(request) {
-    const device = reviewer(request), { identities, addon, files, predecessor } = find(request), { candidateId } = identities
-    const { schemaVersion, nativeRunId, deviceKeyId } = membersOf(request, ['schemaVersion', 'nativeRunId', 'deviceKeyId'])
+    const device = reviewer(request)
+    const { identities, addon, files, predecessor } = find(request)
+    const { candidateId } = identities
+    const { schemaVersion, nativeRunId, deviceKeyId } = membersOf(request, [
+      'schemaVersion',
+      'nativeRunId',
+      'deviceKeyId',
+    ])
     demand(schemaVersion === 'hub-reviewer-ticket-request-2', 'schemaVersion')
     if (deviceKeyId !== device.keyId) throw new Refusal(409, 'REVIEW_DEVICE_KEY_MISMATCH')
     const { runs } = reviewOf(candidateId)
     const run = (runs[nativeRunId] ??= {
-      reviewTicketId: randomUUID(), receiptNonce: randomBytes(32).toString('base64url'), receiptExpiresAt: new Date(clock.now() + receiptLifetime).toISOString(),
+      reviewTicketId: randomUUID(),
+      receiptNonce: randomBytes(32).toString('base64url'),
+      receiptExpiresAt: new Date(clock.now() + receiptLifetime).toISOString(),
     })
     if (run.acknowledgement) throw new Refusal(409, 'REVIEW_NATIVE_RUN_ALREADY_USED')
-    const expires = clock.now() + ticketLifetime, { reviewTicketId, receiptNonce, receiptExpiresAt } = run
-    return json({ data: {
-      schemaVersion: 'hub-reviewer-download-ticket-2', ...identities, addon, ...files, reviewTicketId, receiptNonce, receiptExpiresAt, nativeRunId, predecessor,
-      downloadUrl: permit(origin.reviews, `/candidates/${candidateId}/${files.sha256}.tvpkg`, { expires: Math.floor(expires / 1000) }),
-      expiresAt: new Date(expires).toISOString(),
-    } })
+    const expires = clock.now() + ticketLifetime
+    const { reviewTicketId, receiptNonce, receiptExpiresAt } = run
+    return json({
+      data: {
+        schemaVersion: 'hub-reviewer-download-ticket-2',
+        ...identities,
+        addon,
+        ...files,
+        reviewTicketId,
+        receiptNonce,
+        receiptExpiresAt,
+        nativeRunId,
+        predecessor,
+        downloadUrl: permit(origin.reviews, `/candidates/${candidateId}/${files.sha256}.tvpkg`, {
+          expires: Math.floor(expires / 1000),
+        }),
+        expiresAt: new Date(expires).toISOString(),
+      },
+    })
   }
 
   function send(request) {
@@ -107,17 +172,32 @@ export function reviewRoutes(account, clock, catalog) {
   }
 
   function receive(request) {
-    const device = reviewer(request), { identities, addon, files } = find(request), { candidateId } = identities
-    const { nativeSignature, ...receipt } = bodyOf(request), sealed = canonicalJson(receipt)
+    const device = reviewer(request)
+    const { identities, addon, files } = find(request)
+    const { candidateId } = identities
+    const { nativeSignature, ...receipt } = bodyOf(request)
+    const sealed = canonicalJson(receipt)
     const key = createPublicKey({ key: Buffer.from(device.publicKey, 'base64'), format: 'der', type: 'spki' })
-    const genuine = verify('sha256', Buffer.from(sealed), { key, dsaEncoding: 'ieee-p1363' }, Buffer.from(nativeSignature ?? '', 'base64url'))
+    const genuine = verify(
+      'sha256',
+      Buffer.from(sealed),
+      { key, dsaEncoding: 'ieee-p1363' },
+      Buffer.from(nativeSignature ?? '', 'base64url'),
+    )
     demand(genuine && receipt.deviceId === device.id && receipt.deviceKeyId === device.keyId, 'signature')
-    const review = reviewOf(candidateId), run = review.runs[receipt.nativeRunId]
+    const review = reviewOf(candidateId)
+    const run = review.runs[receipt.nativeRunId]
     demand(run && receipt.reviewTicketId === run.reviewTicketId && receipt.receiptNonce === run.receiptNonce, 'binding')
-    const expected = { ...identities, addonId: addon.id, addonVersionId: addon.versionId, version: addon.version, ...files }
+    const expected = {
+      ...identities,
+      addonId: addon.id,
+      addonVersionId: addon.versionId,
+      version: addon.version,
+      ...files,
+    }
     for (const [name, value] of Object.entries(expected)) demand(receipt[name] === value, name)
 
-    const receiptSha256 = sha256(sealed)                         // a receipt sent again has a new signature but the same content
+    const receiptSha256 = sha256(sealed) // a receipt sent again has a new signature but the same content
     if (run.acknowledgement) {
       if (run.acknowledgement.receiptSha256 !== receiptSha256) throw new Refusal(409, 'REVIEW_NATIVE_RUN_ALREADY_USED')
       return json({ data: run.acknowledgement })
@@ -126,8 +206,13 @@ export function reviewRoutes(account, clock, catalog) {
     const approvalEligible = run === Object.values(review.runs).at(-1)
     if (approvalEligible) review.status = 'passed'
     run.acknowledgement = {
-      status: 'recorded', candidateId, receiptSha256, receiptArtifactId: randomUUID(),
-      receiptArtifactSha256: sha256(request.body), nativeRunId: receipt.nativeRunId, approvalEligible,
+      status: 'recorded',
+      candidateId,
+      receiptSha256,
+      receiptArtifactId: randomUUID(),
+      receiptArtifactSha256: sha256(request.body),
+      nativeRunId: receipt.nativeRunId,
+      approvalEligible,
     }
     return json({ data: run.acknowledgement })
   }

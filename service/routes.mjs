@@ -1,4 +1,5 @@
-// Finds the handler of a request. A route names its method, the hosts that serve it, and a path whose ":words" match one segment each.
+// Finds the handler of a request. A route names its method, the hosts that serve it, and a path whose ":words" match one
+// segment each.
 
 import { hosts } from './settings.mjs'
 
@@ -10,6 +11,7 @@ export function route(method, hostNames, path, handler) {
 export function findRoute(routes, { method, host, path }) {
   for (const { method: wanted, hostNames, pattern, handler } of routes) {
     const found = hostNames.includes(host) && pattern.exec(path)
-    if (found && (method === wanted || (method === 'HEAD' && wanted === 'GET'))) return request => handler({ ...request, ...found.groups })
+    if (found && (method === wanted || (method === 'HEAD' && wanted === 'GET')))
+      return request => handler({ ...request, ...found.groups })
   }
 }

@@ -31,16 +31,30 @@ function readAccount(file) {
   }
 }
 
+// A larger catalogue has one version of each add-on, since an index lists 10,000 at most.
+function catalogOf(count) {
+  if (count <= demonstration.length) return demonstration.slice(0, count)
+  const latest = demonstration.map(addon => ({ ...addon, earlier: [], revoked: [] }))
+  return [...latest, ...moreAddons(count - latest.length)]
+}
+
 // addons: how many the catalogue offers; left out, those of the demonstration.
 // accountFile: keeps the account from one run to the next.
 export async function startService({ addons = demonstration.length, accountFile } = {}) {
-  const catalog = await createCatalog([...demonstration.slice(0, addons), ...moreAddons(Math.max(0, addons - demonstration.length))])
+  const catalog = await createCatalog(catalogOf(addons))
   const clock = { offset: 0, now: () => Date.now() + clock.offset }
   const account = accountFile ? readAccount(accountFile) : newAccount()
-  const updates = createUpdates(clock), switches = createSwitches(), log = []
+  const updates = createUpdates(clock)
+  const switches = createSwitches()
+  const log = []
   const routes = [
-    ...catalogRoutes(catalog), ...accountRoutes(account, clock), ...installListRoutes(account, clock), ...downloadRoutes(account, clock, catalog),
-    ...reviewRoutes(account, clock, catalog), ...updates.routes, ...siteRoutes(account, catalog),
+    ...catalogRoutes(catalog),
+    ...accountRoutes(account, clock),
+    ...installListRoutes(account, clock),
+    ...downloadRoutes(account, clock, catalog),
+    ...reviewRoutes(account, clock, catalog),
+    ...updates.routes,
+    ...siteRoutes(account, catalog),
   ]
 
   function keepAccount() {
@@ -62,14 +76,29 @@ export async function startService({ addons = demonstration.length, accountFile 
     }
   }
 
-  async function answer(incoming, response, host = incoming.headers.host) {
-    const { method, headers } = incoming, url = new URL(incoming.url, `https://${host}`)
-    const entry = { at: new Date().toISOString(), method, host: url.host, path: url.pathname, query: url.search, headers: { ...headers } }
+  // A request or a switch that makes no sense ends its connection, not the service.
+  const answer = (incoming, response, host) =>
+    respond(incoming, response, host).catch(error => {
+      console.error(error)
+      response.destroy()
+    })
+
+  async function respond(incoming, response, host = incoming.headers.host) {
+    const { method, headers } = incoming
+    const url = new URL(incoming.url, `https://${host}`)
+    const entry = {
+      at: new Date().toISOString(),
+      method,
+      host: url.host,
+      path: url.pathname,
+      query: url.search,
+      headers: { ...headers },
+    }
     log.push(entry)
     try {
       entry.body = await text(incoming)
     } catch {
-      return                                                     // the client went away
+      return // the client went away
     }
     const request = { method, host: url.host, path: url.pathname, query: url.searchParams, headers, body: entry.body }
     const rule = method === 'OPTIONS' ? undefined : switches.take(request)
@@ -81,11 +110,22 @@ export async function startService({ addons = demonstration.length, accountFile 
   const folder = mkdtempSync(join(tmpdir(), 'talvena-service-'))
   const certificates = createCertificates(folder, Object.values(hosts))
   const gateway = await openGateway({
-    hostNames: Object.values(hosts), certificates, answer,
+    hostNames: Object.values(hosts),
+    certificates,
+    answer,
     onRefusedHost: host => log.push({ at: new Date().toISOString(), method: 'CONNECT', host, refused: true }),
   })
   const control = await openControl({
-    switches, log, clock, gateway, certificates, catalog, account, keepAccount, updates, site: (incoming, response) => answer(incoming, response, hosts.web),
+    switches,
+    log,
+    clock,
+    gateway,
+    certificates,
+    catalog,
+    account,
+    keepAccount,
+    updates,
+    site: (incoming, response) => answer(incoming, response, hosts.web),
   })
   return {
     proxy: gateway.address,

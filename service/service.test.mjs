@@ -4,10 +4,12 @@ import { clientOf } from './client.mjs'
 import { startService } from './service.mjs'
 import { hosts, origin } from './settings.mjs'
 
-let service, control, curl
+let service
+let control
+let curl
 before(async () => {
-  service = await startService();
-  ({ control, curl } = clientOf(service))
+  service = await startService()
+  ;({ control, curl } = clientOf(service))
 })
 after(() => service.close())
 beforeEach(() => control('DELETE', '/switches'))
@@ -31,13 +33,14 @@ test('switches change an answer as they say', async t => {
     ['silent body', { chunkSize: 300, chunkDelay: 60_000 }, { exit: 28, received: 300 }],
     ['other path', { path: '/elsewhere*', status: 500 }, { exit: 0, status: 200 }],
   ]
-  for (const [name, rule, expected] of cases) await t.test(name, async () => {
-    await control('POST', '/switches', { path, ...rule })
-    const { exit, status, headers, body } = await curl(index, '--max-time', '1')
-    const seen = { exit, status, body, received: body.length, ...headers }
-    assert.deepEqual(Object.fromEntries(Object.keys(expected).map(key => [key, seen[key]])), expected)
-    await control('DELETE', '/switches')
-  })
+  for (const [name, rule, expected] of cases)
+    await t.test(name, async () => {
+      await control('POST', '/switches', { path, ...rule })
+      const { exit, status, headers, body } = await curl(index, '--max-time', '1')
+      const seen = { exit, status, body, received: body.length, ...headers }
+      assert.deepEqual(Object.fromEntries(Object.keys(expected).map(key => [key, seen[key]])), expected)
+      await control('DELETE', '/switches')
+    })
 })
 
 test('a switch serves as often as it says, then rests', async () => {
@@ -67,5 +70,8 @@ test('the clock can run ahead and the log tells what came in', async () => {
   await control('PUT', '/clock', { offsetSeconds: 0 })
   assert.ok(Math.abs(Date.parse(headers.date) - Date.now() - 400_000) < 5000)
   const [entry] = await control('GET', '/log')
-  assert.deepEqual([entry.method, entry.host, entry.path, entry.query, entry.body, entry.status], ['POST', hosts.api, path, '?x=1', 'hello', 404])
+  assert.deepEqual(
+    [entry.method, entry.host, entry.path, entry.query, entry.body, entry.status],
+    ['POST', hosts.api, path, '?x=1', 'hello', 404],
+  )
 })

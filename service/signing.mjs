@@ -15,7 +15,9 @@ export function sha256OfPieces(pieces) {
 export function canonicalJson(value) {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join(',')}]`
   if (value === null || typeof value !== 'object') return JSON.stringify(value)
-  const members = Object.keys(value).filter(key => value[key] !== undefined).sort()
+  const members = Object.keys(value)
+    .filter(key => value[key] !== undefined)
+    .sort()
   return `{${members.map(key => `${JSON.stringify(key)}:${canonicalJson(value[key])}`).join(',')}}`
 }
 
@@ -30,9 +32,13 @@ const keyFromSeed = seed =>
 const keys = Object.fromEntries(Object.entries(seeds).map(([name, seed]) => [name, keyFromSeed(seed)]))
 const keyIds = { catalog: settings.catalogKey.id, update: settings.updateKey.id, stranger: 'stranger-test-key' }
 
-for (const [name, { publicKey }] of [['catalog', settings.catalogKey], ['update', settings.updateKey]]) {
+for (const [name, { publicKey }] of [
+  ['catalog', settings.catalogKey],
+  ['update', settings.updateKey],
+]) {
   const known = createPublicKey(keys[name]).export({ format: 'der', type: 'spki' }).subarray(-32).toString('base64')
-  if (publicKey !== known) throw new Error(`The ${name} key of the settings is not the test key that this service signs with.`)
+  if (publicKey !== known)
+    throw new Error(`The ${name} key of the settings is not the test key that this service signs with.`)
 }
 
 export function signature(payload, keyName = 'catalog', changes = {}) {

@@ -24,50 +24,103 @@ button.main, .button.main { background: var(--action); color: var(--sheet) }
 code { font-size: 1.6rem; letter-spacing: .08em; color: var(--ink) }`
 
 const escape = text => String(text).replace(/[&<>"]/g, letter => `&#${letter.charCodeAt(0)};`)
-const page = (title, content, status) => html(`<!doctype html><html lang="fr"><meta charset="utf-8"><meta name="viewport" content="width=device-width">
-<title>${escape(title)} · Talvena</title><style>${style}</style><header><a href="/">Talvena</a></header><main><h1>${escape(title)}</h1>${content}</main></html>`, status)
-const button = (path, label, fields = {}, kind = '') => `<form method="post" action="${path}">${Object.entries(fields).map(([name, value]) =>
-  `<input type="hidden" name="${name}" value="${escape(value)}">`).join('')}<button class="${kind}">${escape(label)}</button></form>`
+const page = (title, content, status) =>
+  html(
+    `<!doctype html><html lang="fr"><meta charset="utf-8"><meta name="viewport" content="width=device-width">
+<title>${escape(title)} · Talvena</title><style>${style}</style>
+<header><a href="/">Talvena</a></header><main><h1>${escape(title)}</h1>${content}</main></html>`,
+    status,
+  )
+function button(path, label, fields, kind = '') {
+  const inputs = Object.entries(fields).map(
+    ([name, value]) => `<input type="hidden" name="${name}" value="${escape(value)}">`,
+  )
+  return `<form method="post" action="${path}">${inputs.join('')}<button class="${kind}">${escape(label)}</button></form>`
+}
 const back = Location => ({ status: 303, headers: { Location } })
 
-const statuses = { pending: 'En attente', claimed: 'Prise en charge', downloading: 'Téléchargement', installing: 'Installation', completed: 'Installé', blocked: 'Arrêtée', cancelled: 'Annulée' }
-const list = '/fr/ma-bibliotheque', connect = '/fr/hub/connect', korva = '/fr/more/subscribe-the-korva-plan'
+const statuses = {
+  pending: 'En attente',
+  claimed: 'Prise en charge',
+  downloading: 'Téléchargement',
+  installing: 'Installation',
+  completed: 'Installé',
+  blocked: 'Arrêtée',
+  cancelled: 'Annulée',
+}
+const changes = { retry: 'Relancer', cancel: 'Annuler', remove: 'Retirer' }
+const list = '/fr/ma-bibliotheque'
+const connect = '/fr/hub/connect'
+const korva = '/fr/more/subscribe-the-korva-plan'
 
 export function siteRoutes(account, catalog) {
   const fields = request => Object.fromEntries(new URLSearchParams(request.body))
 
-  const start = () => page('Talvena', `<p>Le site de démonstration : les pages que Talvena Hub ouvre dans votre navigateur.</p>
-    <p><a href="${connect}">Relier un ordinateur</a><br><a href="${list}">Ma liste d’installation</a><br><a href="${korva}">Offre Korva</a></p>`)
+  const start = () =>
+    page(
+      'Talvena',
+      `<p>Le site de démonstration : les pages que Talvena Hub ouvre dans votre navigateur.</p>
+    <p><a href="${connect}">Relier un ordinateur</a><br><a href="${list}">Ma liste d’installation</a><br><a href="${korva}">Offre Korva</a></p>`,
+    )
 
   function showPairing({ query }) {
     const code = query.get('code') ?? Object.values(account.pairings).findLast(pairing => !pairing.answer)?.userCode
     const pairing = Object.values(account.pairings).find(({ userCode, answer }) => userCode === code && !answer)
-    if (!pairing) return page('Relier un ordinateur', '<p>Aucune demande n’attend. Commencez dans Talvena Hub, puis revenez ici.</p>')
-    return page('Relier un ordinateur', `<p>« ${escape(pairing.deviceName)} » demande à rejoindre le compte de ${escape(account.user.name)}. Le Hub doit montrer ce code :</p>
-      <p><code>${escape(code)}</code></p>${button(connect, 'Relier cet ordinateur', { code, answer: 'confirmed' }, 'main')}${button(connect, 'Refuser', { code, answer: 'denied' })}`)
+    if (!pairing)
+      return page(
+        'Relier un ordinateur',
+        '<p>Aucune demande n’attend. Commencez dans Talvena Hub, puis revenez ici.</p>',
+      )
+    return page(
+      'Relier un ordinateur',
+      `<p>« ${escape(pairing.deviceName)} » demande à rejoindre le compte de ${escape(account.user.name)}.
+      Le Hub doit montrer ce code :</p><p><code>${escape(code)}</code></p>
+      ${button(connect, 'Relier cet ordinateur', { code, answer: 'confirmed' }, 'main')}
+      ${button(connect, 'Refuser', { code, answer: 'denied' })}`,
+    )
   }
 
   function settle(request) {
-    const { code, answer } = fields(request), { deviceName } = settlePairing(account, code, answer)
-    return page(answer === 'confirmed' ? 'Ordinateur relié' : 'Demande refusée', `<p>« ${escape(deviceName)} » : retournez dans Talvena Hub.</p>`)
+    const { code, answer } = fields(request)
+    const { deviceName } = settlePairing(account, code, answer)
+    return page(
+      answer === 'confirmed' ? 'Ordinateur relié' : 'Demande refusée',
+      `<p>« ${escape(deviceName)} » : retournez dans Talvena Hub.</p>`,
+    )
   }
 
   function showAddon({ addonId, language }) {
     const { release, payload } = catalog.offered(addonId) ?? {}
     if (!release) return page('Add-on introuvable', '', 404)
     const link = new URLSearchParams({
-      addonId, addonVersionId: release.addonVersionId, publicationId: release.publicationId, catalogUrl: `${origin.web}/api/catalog-index.json`,
-      ackUrl: `${origin.web}/api/hub-links/${release.slug}`, requestId: release.slug, source: 'public-catalog',
+      addonId,
+      addonVersionId: release.addonVersionId,
+      publicationId: release.publicationId,
+      catalogUrl: `${origin.web}/api/catalog-index.json`,
+      ackUrl: `${origin.web}/api/hub-links/${release.slug}`,
+      requestId: release.slug,
+      source: 'public-catalog',
     })
-    return page(release.name, `<p>${escape(release.author)} · ${escape(release.version)}</p>
+    return page(
+      release.name,
+      `<p>${escape(release.author)} · ${escape(release.version)}</p>
       <p><img src="/images/${payload.screenshots[0].sha256}.png" alt="${escape(payload.screenshots[0].altText)}"></p>
       <div><a class="button main" href="talvena-hub://install?${escape(link)}">Installer avec Talvena Hub</a>
-      ${button(list, 'Ajouter à ma liste', { publicationId: release.publicationId })}</div>${asHtml(language === 'fr' ? release.fr : release.en)}`)
+      ${button(list, 'Ajouter à ma liste', { publicationId: release.publicationId })}</div>
+      ${asHtml(language === 'fr' ? release.fr : release.en)}`,
+    )
   }
 
-  const showList = () => page('Ma liste d’installation', account.list.map(item => `<h2>${escape(item.title)}</h2><p>${statuses[item.status]}</p>
-    <div>${[['retry', 'Relancer'], ['cancel', 'Annuler'], ['remove', 'Retirer']].map(([change, label]) => button(list, label, { id: item.id, change })).join('')}</div>`).join('')
-    || '<p>Elle est vide. Ouvrez une fiche depuis le catalogue du Hub pour y ajouter un add-on.</p>')
+  const showList = () =>
+    page(
+      'Ma liste d’installation',
+      account.list
+        .map(({ id, title, status }) => {
+          const buttons = Object.entries(changes).map(([change, label]) => button(list, label, { id, change }))
+          return `<h2>${escape(title)}</h2><p>${statuses[status]}</p><div>${buttons.join('')}</div>`
+        })
+        .join('') || '<p>Elle est vide. Ouvrez une fiche depuis le catalogue du Hub pour y ajouter un add-on.</p>',
+    )
 
   function changeList(request) {
     const { publicationId, id, change } = fields(request)
@@ -76,9 +129,14 @@ export function siteRoutes(account, catalog) {
     return back(list)
   }
 
-  const showKorva = () => page('Offre Korva', account.tier === 'korva'
-    ? `<p>Vos téléchargements sont sans limite.</p>${button(korva, 'Revenir à l’offre gratuite', { tier: 'member' })}`
-    : `<p>Télécharger sans limite de débit ni de nombre. Ici, cela ne coûte rien.</p>${button(korva, 'Choisir Korva', { tier: 'korva' }, 'main')}`)
+  const showKorva = () =>
+    page(
+      'Offre Korva',
+      account.tier === 'korva'
+        ? `<p>Vos téléchargements sont sans limite.</p>${button(korva, 'Revenir à l’offre gratuite', { tier: 'member' })}`
+        : `<p>Télécharger sans limite de débit ni de nombre. Ici, cela ne coûte rien.</p>
+          ${button(korva, 'Choisir Korva', { tier: 'korva' }, 'main')}`,
+    )
 
   function chooseTier(request) {
     account.tier = fields(request).tier

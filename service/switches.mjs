@@ -3,10 +3,29 @@
 
 import { filler, json } from './answers.mjs'
 
-const members = ['method', 'host', 'path', 'skip', 'times', 'status', 'headers', 'body', 'text', 'base64', 'bytes', 'redirect',
-  'ignoreRange', 'contentLength', 'headDelay', 'chunkSize', 'chunkDelay', 'cutAfter']
+const members = [
+  'method',
+  'host',
+  'path',
+  'skip',
+  'times',
+  'status',
+  'headers',
+  'body',
+  'text',
+  'base64',
+  'bytes',
+  'redirect',
+  'ignoreRange',
+  'contentLength',
+  'headDelay',
+  'chunkSize',
+  'chunkDelay',
+  'cutAfter',
+]
 
-const matches = (pattern, text) => pattern === undefined || (pattern.endsWith('*') ? text.startsWith(pattern.slice(0, -1)) : text === pattern)
+const matches = (pattern, text) =>
+  pattern === undefined || (pattern.endsWith('*') ? text.startsWith(pattern.slice(0, -1)) : text === pattern)
 
 export function createSwitches() {
   const active = new Map()
@@ -38,19 +57,29 @@ export function createSwitches() {
 }
 
 const replacedBody = ({ body, text, base64, bytes }) =>
-  body !== undefined ? json(body).body
-  : text !== undefined ? Buffer.from(text)
-  : base64 !== undefined ? Buffer.from(base64, 'base64')
-  : bytes !== undefined ? filler(bytes)
-  : undefined
+  body !== undefined
+    ? json(body).body
+    : text !== undefined
+      ? Buffer.from(text)
+      : base64 !== undefined
+        ? Buffer.from(base64, 'base64')
+        : bytes !== undefined
+          ? filler(bytes)
+          : undefined
 
 // The answer that a switch makes of the service's own one; a null header is left out.
 export async function switchedAnswer(rule, request, ownAnswer) {
   if (rule.ignoreRange) delete request.headers.range
   const body = replacedBody(rule)
   const status = rule.status ?? (rule.redirect ? 302 : undefined)
-  const own = body === undefined && (status === undefined || status < 300) ? await ownAnswer() : { status: 200, headers: {} }
-  const headers = { ...own.headers, ...(rule.body !== undefined && json(null).headers), ...(rule.redirect && { Location: rule.redirect }), ...rule.headers }
+  const own =
+    body === undefined && (status === undefined || status < 300) ? await ownAnswer() : { status: 200, headers: {} }
+  const headers = {
+    ...own.headers,
+    ...(rule.body !== undefined && json(null).headers),
+    ...(rule.redirect && { Location: rule.redirect }),
+    ...rule.headers,
+  }
   return {
     status: status ?? own.status,
     headers: Object.fromEntries(Object.entries(headers).filter(([, value]) => value !== null)),

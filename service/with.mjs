@@ -23,16 +23,27 @@ writeFileSync(bundle, readFileSync(systemBundle, 'utf8') + readFileSync(service.
 const environment = {
   ...process.env,
   https_proxy: service.proxy,
-  GIO_USE_PROXY_RESOLVER: 'libproxy', PX_MODULE_PATH: '/nonexistent',       // else a GNOME desktop's own proxy settings win
-  TALVENA_SERVICE_PROXY: service.proxy, TALVENA_SERVICE_CA: service.caFile, TALVENA_SERVICE_CONTROL: service.control,
+  GIO_USE_PROXY_RESOLVER: 'libproxy',
+  PX_MODULE_PATH: '/nonexistent', // else a GNOME desktop's own proxy settings win
+  TALVENA_SERVICE_PROXY: service.proxy,
+  TALVENA_SERVICE_CA: service.caFile,
+  TALVENA_SERVICE_CONTROL: service.control,
 }
-for (const name of ['HTTPS_PROXY', 'http_proxy', 'all_proxy', 'ALL_PROXY', 'no_proxy', 'NO_PROXY']) delete environment[name]
+for (const name of ['HTTPS_PROXY', 'http_proxy', 'all_proxy', 'ALL_PROXY', 'no_proxy', 'NO_PROXY'])
+  delete environment[name]
 
 const canOpen = process.env.PATH.split(':').some(folder => existsSync(join(folder, 'xdg-open')))
 if (options.pages && canOpen)
-  Object.assign(environment, { TALVENA_SERVICE_SITE: origin.web, PATH: `${fileURLToPath(new URL('desktop', import.meta.url))}:${process.env.PATH}` })
+  Object.assign(environment, {
+    TALVENA_SERVICE_SITE: origin.web,
+    PATH: `${fileURLToPath(new URL('desktop', import.meta.url))}:${process.env.PATH}`,
+  })
 
-const child = spawn('bwrap', ['--die-with-parent', '--dev-bind', '/', '/', '--ro-bind', bundle, systemBundle, ...command], { stdio: 'inherit', env: environment })
+const child = spawn(
+  'bwrap',
+  ['--die-with-parent', '--dev-bind', '/', '/', '--ro-bind', bundle, systemBundle, ...command],
+  { stdio: 'inherit', env: environment },
+)
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
 
 function finish(status) {

@@ -7,7 +7,16 @@ import { scenery } from './scenery.mjs'
 import { utilities } from './utilities.mjs'
 
 const typed = (type, addons) => addons.map(addon => ({ type, ...addon }))
-const kinds = [typed('scenery', scenery), typed('aircraft', aircraft), typed('livery', liveries), typed('utility', utilities)]
+const kinds = [
+  typed('scenery', scenery),
+  typed('aircraft', aircraft),
+  typed('livery', liveries),
+  typed('utility', utilities),
+]
 
 // One of each kind in turn, so that every page of the catalogue has some of everything.
-export const addons = Array.from({ length: Math.max(...kinds.map(kind => kind.length)) }, (_, i) => kinds.map(kind => kind[i])).flat().filter(Boolean)
+export const addons = Array.from({ length: Math.max(...kinds.map(kind => kind.length)) }, (_, i) =>
+  kinds.map(kind => kind[i]),
+)
+  .flat()
+  .filter(Boolean)

@@ -19,6 +19,7 @@ for (let at = 0; at < noise.length; at += 64) noise.write('DDS ', at)
 
 // Bytes that look packed and differ from name to name.
 export function invented(name, size) {
-  const from = (crc32(name) % (1 << 13)) * 64, bytes = noise.subarray(from, from + size)
+  const from = (crc32(name) % (1 << 13)) * 64
+  const bytes = noise.subarray(from, from + size)
   return bytes.length < Math.floor(size) ? Buffer.alloc(size, bytes) : bytes
 }

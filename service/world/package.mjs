@@ -6,7 +6,7 @@ import { uuid } from './identity.mjs'
 import { manuals } from './manuals.mjs'
 import { zip } from './zip.mjs'
 
-export const simulatorOf = target => target.slice(0, 9)          // "msfs-2024-community2024" is of "msfs-2024"
+export const simulatorOf = target => target.slice(0, 9) // "msfs-2024-community2024" is of "msfs-2024"
 const under = (folder, files) => files.map(file => ({ ...file, path: `${folder}/${file.path}` }))
 const required = ['manifest.json', 'layout.json']
 const digestOf = (files, path) => sha256(files.find(file => file.path === path).data)
@@ -17,7 +17,11 @@ function copies(files, source, target, destination, more = {}) {
   return [...tops].map(top => {
     const file = files.find(({ path }) => path === top)
     return {
-      operation: file ? 'copy-file' : 'copy-tree', source: `${source}/${top}`, target, destination: `${destination}/${top}`, ...more,
+      operation: file ? 'copy-file' : 'copy-tree',
+      source: `${source}/${top}`,
+      target,
+      destination: `${destination}/${top}`,
+      ...more,
       ...(file && { sourceSha256: sha256(file.data) }),
     }
   })
@@ -25,8 +29,13 @@ function copies(files, source, target, destination, more = {}) {
 
 function recipe(release, parts) {
   return {
-    recipeId: uuid('recipe', release.slug), recipeRevision: 1, recipeSha256: sha256(canonicalJson(parts)),
-    managedFilePolicy: 'track-every-file', updatePolicy: 'replace-managed-files', uninstallPolicy: 'remove-managed-files-only', ...parts,
+    recipeId: uuid('recipe', release.slug),
+    recipeRevision: 1,
+    recipeSha256: sha256(canonicalJson(parts)),
+    managedFilePolicy: 'track-every-file',
+    updatePolicy: 'replace-managed-files',
+    uninstallPolicy: 'remove-managed-files-only',
+    ...parts,
   }
 }
 
@@ -45,7 +54,8 @@ const profiles = {
     const { folder, ...content } = release.folders[0]
     const common = simulatorPackage({ ...release, ...content })
     const installed = release.targets.flatMap(target =>
-      required.map(path => ({ phase: 'installed', path, target, sha256: digestOf(common, path) })))
+      required.map(path => ({ phase: 'installed', path, target, sha256: digestOf(common, path) })),
+    )
     return {
       files: under('common', common),
       contract: {
@@ -63,7 +73,8 @@ const profiles = {
   'install-recipe-2'(release) {
     const { files, contract, documentation, folders } = mapped(release)
     const operations = contract.packageMappings.flatMap(({ source, sourceId, target, destination }) =>
-      copies(folders.get(destination), source, target, destination, { sourceId }))
+      copies(folders.get(destination), source, target, destination, { sourceId }),
+    )
     const { packageMappings, requiredFiles } = contract
     return { files, documentation, contract: { packageMappings, ...recipe(release, { operations, requiredFiles }) } }
   },
@@ -71,14 +82,24 @@ const profiles = {
 
 // Several folders, each for the simulators that it names, with the manuals beside them.
 function mapped(release) {
-  const sourceId = uuid('source', release.slug), root = `sources/${sourceId}`
-  const folders = new Map(), packageMappings = [], requiredFiles = []
+  const sourceId = uuid('source', release.slug)
+  const root = `sources/${sourceId}`
+  const folders = new Map()
+  const packageMappings = []
+  const requiredFiles = []
   for (const { folder, targets = release.targets, ...content } of release.folders) {
     const files = simulatorPackage({ ...release, active: true, ...content })
     folders.set(folder, files)
     for (const target of targets) {
       packageMappings.push({ source: `${root}/${folder}`, sourceId, target, destination: folder })
-      requiredFiles.push(...required.map(path => ({ phase: 'installed', path: `${folder}/${path}`, target, sha256: digestOf(files, path) })))
+      requiredFiles.push(
+        ...required.map(path => ({
+          phase: 'installed',
+          path: `${folder}/${path}`,
+          target,
+          sha256: digestOf(files, path),
+        })),
+      )
     }
   }
   const papers = release.manuals ? manuals(release) : []
@@ -89,10 +110,19 @@ function mapped(release) {
       ...papers.map(({ path, data }) => ({ path: `${root}/documentation/${path}`, data })),
     ],
     contract: { packageMappings, requiredFiles },
-    documentation: papers.length ? {
-      schemaVersion: 'hub-documentation-1',
-      files: papers.map(({ id, path, role, title }) => ({ id, sourceId, source: `${root}/documentation/${path}`, path, role, title })),
-    } : undefined,
+    documentation: papers.length
+      ? {
+          schemaVersion: 'hub-documentation-1',
+          files: papers.map(({ id, path, role, title }) => ({
+            id,
+            sourceId,
+            source: `${root}/documentation/${path}`,
+            path,
+            role,
+            title,
+          })),
+        }
+      : undefined,
   }
 }
 
@@ -110,18 +140,24 @@ export function makePackage(release, candidate) {
     installation: recipeId ? { profile, recipeId, recipeRevision, recipeSha256 } : installation,
     ...(candidate && recipeId && { installRecipe: installation }),
     files: files.map(({ path, data, reviewed }) => ({
-      path, sha256: sha256(data), byteSize: Buffer.byteLength(data), executionAllowed: false,
+      path,
+      sha256: sha256(data),
+      byteSize: Buffer.byteLength(data),
+      executionAllowed: false,
       ...(reviewed && { contentClass: reviewed, reviewDisposition: 'exception-approved' }),
     })),
     documentation,
   })
   const folders = [...new Set(files.map(({ path }) => `${path.split('/')[0]}/`))]
   return {
-    archive: zip([
-      { path: '_talvena/canonical-package-manifest.json', data: manifest },
-      ...folders.map(path => ({ path, data: '' })),
-      ...files,
-    ], !release.brief),
+    archive: zip(
+      [
+        { path: '_talvena/canonical-package-manifest.json', data: manifest },
+        ...folders.map(path => ({ path, data: '' })),
+        ...files,
+      ],
+      !release.brief,
+    ),
     installation,
     manifest,
     packageNames: release.folders.map(({ folder }) => folder),

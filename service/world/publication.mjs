@@ -16,13 +16,17 @@ function verification({ untested }, part) {
   const report = { verificationRunId: part('verification'), artifactId: part('report'), sha256: sha256(part('report')) }
   if (!untested) return { verification: { ...report, hubTestRunId: part('test') } }
   const approvalDecisionId = part('approval')
-  return { approvalDecisionId, verification: { ...report, nativeHubTest: { status: 'not-performed', approvalDecisionId } } }
+  return {
+    approvalDecisionId,
+    verification: { ...report, nativeHubTest: { status: 'not-performed', approvalDecisionId } },
+  }
 }
 
 export const packageUrl = ({ addonId, publicationId }, digest) =>
   `${origin.api}/api/v2/creator/objects/packages/${addonId}/${publicationId}/${digest}.tvpkg`
 
-// facts: { packageSha256, packageByteSize, canonicalManifestSha256, installation }; pictures: { sha256, byteSize, width, height, altText }.
+// facts: { packageSha256, packageByteSize, canonicalManifestSha256, installation };
+// pictures: { sha256, byteSize, width, height, altText }.
 export function publicationPayload(release, facts, pictures) {
   const part = (...names) => uuid(release.publicationId, ...names)
   return {
@@ -37,15 +41,26 @@ export function publicationPayload(release, facts, pictures) {
     sourceCandidate: { candidateRunId: part('run'), artifactId: part('package'), manifestArtifactId: part('manifest') },
     ...verification(release, part),
     screenshots: pictures.map(({ altText, ...picture }, i) => ({
-      screenshotId: part('screenshot', i), position: i + 1, primary: i === 0, altText, ...picture, mimeType: 'image/png',
-      publishedArtifact: { artifactId: part('picture', i), artifactClass: 'screenshot-public', publicUrl: `${origin.web}/images/${picture.sha256}.png` },
+      screenshotId: part('screenshot', i),
+      position: i + 1,
+      primary: i === 0,
+      altText,
+      ...picture,
+      mimeType: 'image/png',
+      publishedArtifact: {
+        artifactId: part('picture', i),
+        artifactClass: 'screenshot-public',
+        publicUrl: `${origin.web}/images/${picture.sha256}.png`,
+      },
     })),
   }
 }
 
 export const envelope = (payload, signed = signature(payload)) => ({
   schemaVersion: `publication-envelope-${payload.packageProfile.at(-1)}`,
-  publicationId: payload.publicationId, signedPayload: payload, signature: signed,
+  publicationId: payload.publicationId,
+  signedPayload: payload,
+  signature: signed,
 })
 
 export const descriptor = (payload, bytes) => ({
@@ -77,6 +92,9 @@ export const card = (release, payload, packageNames) => ({
   downloadSizeBytes: payload.packageByteSize,
   packageNames,
   thumbnail: {
-    url: `${origin.web}/images/thumbnails/${payload.screenshots[0].sha256}.png`, altText: payload.screenshots[0].altText, width: 480, height: 270,
+    url: `${origin.web}/images/thumbnails/${payload.screenshots[0].sha256}.png`,
+    altText: payload.screenshots[0].altText,
+    width: 480,
+    height: 270,
   },
 })

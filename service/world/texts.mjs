@@ -3,7 +3,11 @@
 const blocks = text => text.split('\n\n').map(block => (block.startsWith('- ') ? block.slice(2).split('\n- ') : block))
 
 export const asHtml = text =>
-  blocks(text).map(block => (Array.isArray(block) ? `<ul>${block.map(item => `<li>${item}</li>`).join('')}</ul>` : `<p>${block}</p>`)).join('')
+  blocks(text)
+    .map(block =>
+      Array.isArray(block) ? `<ul>${block.map(item => `<li>${item}</li>`).join('')}</ul>` : `<p>${block}</p>`,
+    )
+    .join('')
 
 // Lines of at most so many characters, with an empty one after each paragraph.
 export function asLines(text, width) {
