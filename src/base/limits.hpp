@@ -12,6 +12,7 @@ inline constexpr std::size_t registry = 256 * mib;
 inline constexpr std::size_t bundle_journal = 256 * mib;
 inline constexpr std::size_t candidate_state = 256 * mib;
 inline constexpr std::size_t operation_journal = 1 * mib;
+inline constexpr std::size_t simulator_config = 1 * mib;
 inline constexpr std::size_t catalog_state = 64 * kib;
 inline constexpr std::size_t catalog_index = 16 * mib;
 inline constexpr std::size_t publication = 4 * mib;
