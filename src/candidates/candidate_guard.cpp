@@ -1,0 +1,75 @@
+#include "candidates/candidate_guard.hpp"
+
+#include <algorithm>
+#include <set>
+
+#include "base/path_rules.hpp"
+#include "base/uuid.hpp"
+#include "operations/managed_folder.hpp"
+#include "simulators/community_targets.hpp"
+
+namespace hub {
+namespace {
+
+std::unexpected<Failure> unusable() { return fail("{}", unusable_candidate_state); }
+
+std::string folder_key(const fs::path& folder) { return to_lower(utf8_text(canonical_path(folder).value_or(folder))); }
+
+Result<std::set<std::string>> name_keys(const std::vector<std::string>& package_names) {
+  std::set<std::string> keys;
+  for (const auto& name : package_names) {
+    TRY(validate_package_name(name));
+    keys.insert(to_lower(name));
+  }
+  return keys;
+}
+
+bool is_consistent(const ReviewerCandidateTestState& state) {
+  return fs::path(state.target_path).is_absolute() && parse_uuid(state.native_run_id) && parse_uuid(state.addon_id) &&
+         parse_uuid(state.addon_version_id) &&
+         state.target_token == compute_community_target_token(state.target_simulator_id, state.target_path);
+}
+
+/// Nothing when the file went since the folder was listed.
+Result<std::optional<ReviewerCandidateTestState>> read_state(const fs::path& file) {
+  const auto status = inspect(file);
+  if (!status && is_not_found(status.error())) return std::nullopt;
+  const auto candidate_id = file.stem().string();
+  const auto id = parse_uuid(candidate_id);
+  if (!status || status->kind != EntryKind::file || !id || format_uuid(*id) != candidate_id) return unusable();
+  TRY(auto state, require_compatible_reviewer_state(file, candidate_id));
+  if (state && !is_consistent(*state)) return unusable();
+  return state;
+}
+
+}  // namespace
+
+Result<void> guard_private_channel_installation(const fs::path& community, const std::optional<std::string>& addon_id,
+                                                const std::vector<std::string>& package_names,
+                                                std::string_view beginning_candidate) {
+  TRY(const auto folder, reviewer_state_folder());
+  const auto entries = list_folder(folder);
+  if (!entries && is_not_found(entries.error())) return {};
+  if (!entries) return unusable();
+  TRY(require_real_directory(folder, "Reviewer state"));
+  TRY(const auto names, name_keys(package_names));
+  for (const auto& entry : *entries) {
+    const auto file = folder / entry.name;
+    if (file.extension() != ".json") continue;
+    TRY(const auto state, read_state(file));
+    if (!state || folder_key(state->target_path) != folder_key(community)) continue;
+    if (!beginning_candidate.empty() &&
+        (state->candidate_id == beginning_candidate ||
+         classify_reviewer_checkpoint(state->checkpoint) == ReviewerRecoveryClass::receipt_pending))
+      continue;
+    TRY(const auto held, name_keys(candidate_package_names(*state)));
+    if (addon_id == state->addon_id ||
+        std::ranges::any_of(names, [&](const auto& name) { return held.contains(name); }))
+      return fail(
+          "Cette installation appartient à une session du canal privé. Ouvrez le canal privé pour la réparer ou la "
+          "désinstaller. Aucun fichier n’a été modifié.");
+  }
+  return {};
+}
+
+}  // namespace hub
