@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "operations/activity_gate.hpp"
+#include "operations/progress.hpp"
 
 namespace hub {
 namespace {
@@ -102,6 +103,8 @@ void Dispatcher::accept(Call call) {
   auto work = command.read(command.name, sorted_by_key(std::move(call.arguments)));
   if (!work) return call.respond(plain_error(work.error().message));
   if (command.in_order) return call.respond(run_work(command, *std::move(work), application_));
+  // A cancel that came before its operation was asked for does not count; every later one does.
+  if (!work->operation_id.empty()) forget_cancelled_operation(work->operation_id);
   start_job(command, *std::move(work), std::move(call.respond));
 }
 

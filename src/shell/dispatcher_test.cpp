@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "operations/activity_gate.hpp"
+#include "operations/progress.hpp"
 
 namespace hub {
 namespace {
@@ -83,6 +84,32 @@ TEST(Dispatcher, LetsNoOperationBeginWhileAnUpdateStarts) {
   EXPECT_EQ(call(dispatcher, "coded").get(),
             R"({"error":"invalid args `ids` for command `coded`: command coded missing required key ids"})");
   EXPECT_EQ(call(dispatcher, "free", R"({"ids":[]})").get(), R"({"ok":null})");
+}
+
+struct NamedOperation {
+  std::optional<std::string> operation_id;
+};
+BOOST_DESCRIBE_STRUCT(NamedOperation, (), (operation_id))
+
+TEST(Dispatcher, ForgetsACancelFromBeforeTheOperation) {
+  Door door;
+  const auto is_cancelled = [open = door.open](const NamedOperation& operation) -> Result<bool> {
+    open.wait();
+    return is_operation_cancelled(*operation.operation_id);
+  };
+  const auto cancel = [](const NamedOperation& operation) { return cancel_install_operation(*operation.operation_id); };
+  Dispatcher dispatcher({{.name = "install", .read = reads(is_cancelled, request_as<NamedOperation>)},
+                         {.name = "cancel", .in_order = true, .read = reads(cancel, request_as<NamedOperation>)}},
+                        {});
+  constexpr std::string_view a = R"({"request":{"operationId":"a"}})", b = R"({"request":{"operationId":"b"}})";
+  call(dispatcher, "cancel", a);
+  call(dispatcher, "cancel", b);
+  auto first = call(dispatcher, "install", a), second = call(dispatcher, "install", b);
+  call(dispatcher, "cancel", b).wait();
+  door.opening.set_value();
+  EXPECT_EQ(first.get(), R"({"ok":false})");
+  EXPECT_EQ(second.get(), R"({"ok":true})");
+  forget_cancelled_operation("b");
 }
 
 TEST(Dispatcher, StartsBeforeTheFirstCommandOrNotAtAll) {
