@@ -4,9 +4,17 @@ find_package(GTest REQUIRED)
 include(GoogleTest)
 
 file(GLOB_RECURSE tests CONFIGURE_DEPENDS src/*_test.cpp tests/*_test.cpp)
+set(service_tests ${tests})
+list(FILTER tests EXCLUDE REGEX "_service_test\\.cpp$")
+list(FILTER service_tests INCLUDE REGEX "_service_test\\.cpp$")
 add_executable(hub-tests ${tests})
 target_link_libraries(hub-tests PRIVATE hub GTest::gmock GTest::gtest_main)
 add_dependencies(hub-tests hub-call)
 gtest_discover_tests(hub-tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+
+# Tests that speak with the maker's hosts, which the local service plays for all of them at once.
+add_executable(hub-service-tests ${service_tests})
+target_link_libraries(hub-service-tests PRIVATE hub GTest::gmock GTest::gtest_main)
+add_test(NAME service COMMAND ${PROJECT_SOURCE_DIR}/service/with $<TARGET_FILE:hub-service-tests>)
 
 add_test(NAME rooms COMMAND ${PROJECT_SOURCE_DIR}/tests/rooms.sh)

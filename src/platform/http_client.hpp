@@ -18,9 +18,9 @@
 namespace hub {
 
 struct HttpLimits {
-  std::chrono::milliseconds connect{15'000};
-  std::chrono::milliseconds head{60'000};          // from the request sent to the head received
-  std::chrono::milliseconds read{60'000};          // without a single byte
+  std::chrono::milliseconds connect{15'000};       // name, proxy and TLS included
+  std::chrono::milliseconds head{60'000};          // from the start to the answer's head
+  std::chrono::milliseconds read{60'000};          // without a single byte of the body
   std::optional<std::chrono::milliseconds> whole;  // body included, where a rule asks for it
 };
 
@@ -31,7 +31,7 @@ struct HttpHeader {
 struct HttpRequest {
   std::string_view method = "GET";
   Url url;
-  std::vector<HttpHeader> headers;  // User-Agent is set already
+  std::vector<HttpHeader> headers;  // User-Agent is there already, unless named here
   std::string body;
   HttpLimits limits;
   std::stop_token cancelled;  // ends the call within a fifth of a second, wherever it is
