@@ -11,6 +11,10 @@
 
 namespace hub {
 
+/// The file by which the Hub knows a package folder as its own, and its own files in it. An install writes it before
+/// the folder moves into place.
+inline constexpr std::string_view install_manifest_name = "talvena-install.json";
+
 struct PackageFile {
   std::string path;     // as manifests name it: NFC, with "/"
   std::string on_disk;  // as the disk spells it: other systems decompose accented letters

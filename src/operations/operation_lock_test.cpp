@@ -29,6 +29,26 @@ TEST(OperationLock, TheSecondIsRefusedAndTheRecordStaysTheFirsts) {
   EXPECT_EQ(acquire_operation_lock(data / "P", "x").error().message, "Package operation lock must be a regular file.");
 }
 
+TEST(OperationLock, AnotherProcessIsRefusedUntilTheHolderIsGone) {
+  const TemporaryFolder data;
+  int held[2];
+  ASSERT_EQ(pipe(held), 0);
+  const pid_t holder = fork();
+  if (holder == 0) {
+    const auto lock = acquire_operation_lock(data / "P", "holder");
+    if (write(held[1], lock ? "y" : "n", 1) == 1) pause();
+    _exit(1);
+  }
+  char answer = 0;
+  ASSERT_EQ(read(held[0], &answer, 1), 1);
+  EXPECT_EQ(answer, 'y');
+  EXPECT_EQ(acquire_operation_lock(data / "P", "second").error().message,
+            "Another operation is already running for this package and target.");
+  kill(holder, SIGKILL);
+  waitpid(holder, nullptr, 0);
+  EXPECT_TRUE(acquire_operation_lock(data / "P", "second"));
+}
+
 TEST(OperationLock, StateFolders) {
   const ScopedVariable root("TALVENA_HUB_OPERATION_STATE_DIR", "/state");
   const fs::path community = "/srv/sim/Packages/Community";

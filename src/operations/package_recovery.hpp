@@ -8,10 +8,6 @@
 
 namespace hub {
 
-/// The file in a package folder by which the Hub knows it as its own. An install writes it before the folder moves into
-/// place.
-inline constexpr std::string_view install_manifest_name = "talvena-install.json";
-
 /// `operation_folder` is the package's. Can be repeated after a failure or another interruption.
 Result<void> recover_interrupted_operation(const fs::path& community_folder, std::string_view package_name,
                                            const fs::path& operation_folder);

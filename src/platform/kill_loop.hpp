@@ -98,8 +98,7 @@ struct Trial {
   const fs::path folder;
 
   Ending interrupt(Interruption interruption, std::size_t change) const {
-    fs::remove_all(folder);
-    fs::create_directories(folder);
+    EXPECT_TRUE(remove_tree(folder) && create_folder(folder));
     ordeal.prepare(folder);
     return interruption(change, ordeal.operation, folder);
   }

@@ -2,12 +2,10 @@
 // What talvena-install.json says, the manifest that each managed package folder holds: which files are the Hub's, and
 // what the registry should know of the installation. Keys that are not asked for here may hold anything.
 
-#include "platform/files.hpp"
+#include "operations/managed_files.hpp"
 #include "registry/records.hpp"
 
 namespace hub {
-
-inline constexpr std::string_view install_manifest_name = "talvena-install.json";
 
 /// The files of the package that the Hub put there, as paths inside its folder; every other file is the user's. The
 /// first of paths that differ in letter case alone stands for all.

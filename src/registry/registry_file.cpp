@@ -59,7 +59,7 @@ void sort_entries(std::vector<NativeRegistryEntry>& entries) {
 
 Result<void> write_update(const fs::path& file, std::string_view bytes) {
   TRY(auto update,
-      FileWriter::open(file, Opening::create_new).or_say("Unable to create native install registry update: "));
+      FileWriter::open(file, Opening::replace).or_say("Unable to create native install registry update: "));
   TRY(update.write(bytes).or_say("Unable to write native install registry update: "));
   TRY(update.flush().or_say("Unable to flush native install registry update: "));
   return update.close().or_say("Unable to write native install registry update: ");

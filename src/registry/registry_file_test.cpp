@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "base/limits.hpp"
-#include "platform/testing.hpp"
+#include "platform/kill_loop.hpp"
 
 namespace hub {
 namespace {
@@ -146,25 +146,22 @@ TEST_F(RegistryFile, KeepsAGoodBackupFromABrokenFile) {
   EXPECT_EQ(content("installed.json.bak"), document("old"));
 }
 
-TEST_F(RegistryFile, HoldsTheOldOrTheNewContentAfterAnyFailure) {
-  int changes = 0;
-  for (bool failed = true; failed; ++changes) {
-    put("installed.json", document("old"));
-    auto read = read_native_registry();
-    ASSERT_TRUE(read);
-    read->document.entries[0].version = "new";
-    failed = false;
-    set_change_hook([&, left = changes](std::string_view, const fs::path&) mutable {
-      if (left-- != 0) return 0;
-      failed = true;
-      return ENOSPC;
-    });
-    const auto written = write_native_registry(*std::move(read));
-    set_change_hook({});
-    EXPECT_EQ(reading(), written ? "new" : "old") << "at change " << changes;
-    EXPECT_TRUE(written || written.error().message.contains("No space left on device"));
-  }
-  EXPECT_GT(changes, 6);
+TEST_F(RegistryFile, HoldsTheOldOrTheNewContentWhateverInterruptsAWrite) {
+  const auto write = [](std::string_view version) {
+    return [version](const fs::path& folder) -> Result<void> {
+      setenv("TALVENA_HUB_REGISTRY_DIR", folder.c_str(), 1);
+      TRY(auto registry, read_native_registry());
+      registry.document.entries.resize(1);
+      registry.document.entries[0].version = version;
+      return write_native_registry(std::move(registry));
+    };
+  };
+  survive_every_interruption(
+      {.prepare = [&](const fs::path& folder) { EXPECT_TRUE(write("old")(folder)); },
+       .operation = write("new"),
+       .recovery = [](const fs::path&) { return Result<void>(); },
+       .check = [](const fs::path&,
+                   Ending ending) { EXPECT_EQ(reading(), ending == Ending::succeeded ? "new" : "old"); }});
 }
 
 }  // namespace

@@ -1,0 +1,114 @@
+#include "library/bundle_journal.hpp"
+
+#include <algorithm>
+#include <set>
+
+#include "base/limits.hpp"
+#include "base/path_rules.hpp"
+#include "base/uuid.hpp"
+#include "operations/managed_folder.hpp"
+#include "operations/operation_journal.hpp"
+
+namespace hub {
+namespace {
+
+constexpr std::string_view file_name = "bundle-journal.json";
+
+constexpr std::pair<std::string_view, std::string_view> known_stages[] = {
+    {"install", "prepared"},   {"install", "backups-created"}, {"install", "deploying"},
+    {"install", "committed"},  {"uninstall", "prepared"},      {"uninstall", "moving-managed-files"},
+    {"uninstall", "committed"}};
+
+Result<void> check_journal(const BundleOperationJournal& journal, const fs::path& bundle_folder) {
+  const auto folder_id = parse_uuid(bundle_folder.filename().native());
+  if (!folder_id) return fail("Interrupted bundle state folder has no valid identity.");
+  const auto addon_id = parse_uuid(journal.addon_id);
+  if (!addon_id) return fail("Interrupted bundle journal has no valid add-on identity.");
+  const std::pair<std::string_view, std::string_view> stage(journal.operation_kind, journal.stage);
+  if (journal.schema_version != BundleOperationJournal().schema_version ||
+      trim_white_space(journal.operation_id).empty() ||
+      std::ranges::find(known_stages, stage) == std::end(known_stages) || journal.entries.empty() ||
+      folder_id != addon_id)
+    return fail("Interrupted bundle journal is incompatible.");
+  return {};
+}
+
+Result<void> check_folder_name(std::string_view name, std::string_view prefix, std::string_view package_name) {
+  TRY(journal_child_path({}, name, fmt::format("{}-{}-", prefix, package_name)));
+  return {};
+}
+
+/// Answers the lower-cased names.
+Result<std::set<std::string>> check_entries(const BundleOperationJournal& journal) {
+  const bool uninstall = journal.operation_kind == "uninstall";
+  std::set<std::string> names;
+  for (const auto& entry : journal.entries) {
+    TRY(validate_package_name(entry.package_name));
+    if (!names.insert(to_lower(entry.package_name)).second)
+      return fail("Interrupted bundle journal contains duplicate packages.");
+    TRY(check_folder_name(entry.staging_name, uninstall ? uninstall_prefix : installing_prefix, entry.package_name));
+    if (uninstall && (entry.backup_name || entry.retired))
+      return fail("Interrupted uninstall journal contains incompatible install-only state.");
+    if (entry.backup_name) TRY(check_folder_name(*entry.backup_name, backup_prefix, entry.package_name));
+  }
+  return names;
+}
+
+Result<void> check_baseline(const std::vector<NativeRegistryEntry>& baseline, std::set<std::string> names) {
+  for (const auto& entry : baseline) {
+    TRY(validate_package_name(entry.package_name));
+    if (!names.erase(to_lower(entry.package_name)))
+      return fail("Interrupted bundle journal has an invalid registry baseline.");
+  }
+  return {};
+}
+
+}  // namespace
+
+std::vector<std::string> package_names(const std::vector<BundleOperationEntry>& entries) {
+  std::vector<std::string> names;
+  for (const auto& entry : entries) names.push_back(entry.package_name);
+  return names;
+}
+
+Result<void> write_bundle_operation_journal(const fs::path& bundle_folder, BundleOperationJournal& journal) {
+  TRY(create_folders(bundle_folder).or_say("Unable to create bundle journal folder: "));
+  journal.updated_at = now_rfc3339();
+  auto text = write_record(journal, Layout::indented, "registryBaseline");
+  if (journal.registry_baseline) {
+    if (journal.baseline_text.empty()) {
+      journal.baseline_text = ",\n  \"registryBaseline\": ";
+      record::Type<std::vector<NativeRegistryEntry>>::write(journal.baseline_text, *journal.registry_baseline,
+                                                            Layout::indented, 1);
+    }
+    text.insert(text.rfind(",\n  \"updatedAt\""), journal.baseline_text);
+  }
+  if (text.size() > limits::bundle_journal) return fail("The bundle journal exceeds the native size limit.");
+  return publish_file(bundle_folder, file_name, text,
+                      {.create = "Unable to create bundle journal: ",
+                       .write = "Unable to write bundle journal: ",
+                       .flush = "Unable to flush bundle journal: ",
+                       .publish = "Unable to publish bundle journal: "});
+}
+
+Result<void> clear_bundle_operation_journal(const fs::path& bundle_folder) {
+  if (!is_present(bundle_folder / file_name)) return {};
+  return remove_file(bundle_folder / file_name).or_say("Unable to clear bundle journal: ");
+}
+
+Result<std::optional<BundleOperationJournal>> read_bundle_operation_journal(const fs::path& bundle_folder) {
+  const auto file = bundle_folder / file_name;
+  const auto status = inspect(file);
+  if (!status && is_not_found(status.error())) return std::nullopt;
+  TRY(Result(status).or_say("Unable to inspect interrupted bundle journal: "));
+  if (status->kind != EntryKind::file) return fail("Interrupted bundle journal must be a regular file.");
+  if (status->size > limits::bundle_journal) return fail("Interrupted bundle journal exceeds the native size limit.");
+  TRY(const auto text, read_file(file, limits::bundle_journal).or_say("Unable to read interrupted bundle journal: "));
+  TRY(auto journal, parse_record<BundleOperationJournal>(text).or_say("Unable to parse interrupted bundle journal: "));
+  TRY(check_journal(journal, bundle_folder));
+  TRY(auto names, check_entries(journal));
+  if (journal.registry_baseline) TRY(check_baseline(*journal.registry_baseline, std::move(names)));
+  return journal;
+}
+
+}  // namespace hub

@@ -1,0 +1,49 @@
+#pragma once
+// The journal of an operation on all packages of one add-on in one Community folder, which succeeds or fails as a
+// whole. Its writer and its reader hold the lock of the bundle's operation folder, in which it lies.
+
+#include "platform/files.hpp"
+#include "registry/records.hpp"
+
+namespace hub {
+
+struct BundleOperationEntry {
+  std::string package_name;
+  std::string staging_name;  // install: the folder with the new content; uninstall: where the package goes
+  std::optional<std::string> backup_name;  // install: where the previous folder goes, when there is one
+  bool deployed = false;
+  bool retired = false;  // install: the package is no longer part of the add-on
+
+  static constexpr RecordRules rules{.closed = true, .may_be_missing = {"retired"}};
+};
+BOOST_DESCRIBE_STRUCT(BundleOperationEntry, (), (package_name, staging_name, backup_name, deployed, retired))
+
+struct BundleOperationJournal {
+  std::string schema_version = "talvena-bundle-operation-journal-1";
+  std::string operation_id;
+  std::string addon_id;
+  std::string operation_kind;  // install, uninstall
+  std::string stage;           // prepared, backups-created, deploying, committed; moving-managed-files
+  std::vector<BundleOperationEntry> entries;
+  std::optional<std::vector<NativeRegistryEntry>> registry_baseline;  // the records before the operation
+  std::string updated_at;
+
+  /// The baseline as written, made once: it may be as large as the registry, and is written anew at every stage.
+  std::string baseline_text;
+
+  static constexpr RecordRules rules{.closed = true, .left_out = {"registry_baseline"}};
+};
+BOOST_DESCRIBE_STRUCT(BundleOperationJournal, (),
+                      (schema_version, operation_id, addon_id, operation_kind, stage, entries, registry_baseline,
+                       updated_at))
+
+std::vector<std::string> package_names(const std::vector<BundleOperationEntry>& entries);
+
+/// Sets `updated_at`. On disk before this returns; after a failure the previous stage stands.
+Result<void> write_bundle_operation_journal(const fs::path& bundle_folder, BundleOperationJournal& journal);
+Result<void> clear_bundle_operation_journal(const fs::path& bundle_folder);
+
+/// Nothing without a journal. Refuses one that does not describe an operation on this very add-on.
+Result<std::optional<BundleOperationJournal>> read_bundle_operation_journal(const fs::path& bundle_folder);
+
+}  // namespace hub

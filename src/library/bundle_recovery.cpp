@@ -1,0 +1,263 @@
+#include "library/bundle_recovery.hpp"
+
+#include <algorithm>
+#include <ranges>
+#include <set>
+
+#include "base/limits.hpp"
+#include "base/path_rules.hpp"
+#include "operations/managed_folder.hpp"
+#include "operations/operation_journal.hpp"
+#include "operations/operation_lock.hpp"
+#include "platform/user_folders.hpp"
+#include "registry/install_manifest.hpp"
+#include "registry/registry_updates.hpp"
+
+namespace hub {
+namespace {
+
+struct EntryFolders {
+  fs::path package, staging;
+  std::optional<fs::path> backup;  // only when it exists
+};
+
+Result<EntryFolders> folders_of(const fs::path& community, const BundleOperationEntry& entry,
+                                std::string_view staging_prefix) {
+  TRY(const auto name, validate_package_name(entry.package_name));
+  EntryFolders folders{community / name, {}, {}};
+  TRY(folders.staging, journal_child_path(community, entry.staging_name, staging_prefix));
+  if (entry.backup_name) {
+    TRY(auto backup, journal_child_path(community, *entry.backup_name, backup_prefix));
+    if (is_present(backup)) folders.backup = std::move(backup);
+  }
+  return folders;
+}
+
+Result<void> move_back(const fs::path& community, const fs::path& from, const fs::path& package,
+                       std::string_view what) {
+  TRY(resolve_community_subdirectory(community, from));
+  return move_no_replace(from, package).or_say(what);
+}
+
+/// Moved aside first: a half-deleted folder in the package's place could no longer be told from somebody else's.
+Result<void> remove_deployed_package(const fs::path& community, const EntryFolders& folders) {
+  constexpr std::string_view what = "Unable to remove deployed bundle package: ";
+  TRY(remove_community_subdirectory(community, folders.staging, what));
+  return move_no_replace(folders.package, folders.staging).or_say(what);  // whose removal follows
+}
+
+Result<void> roll_back_package(const fs::path& community, const EntryFolders& folders, const std::string& name,
+                               bool is_new, std::string_view operation_id) {
+  if (is_present(folders.package)) {
+    TRY(resolve_community_subdirectory(community, folders.package));
+    const auto manifest = read_optional_json_document(folders.package / install_manifest_name);
+    const auto* const deployed_by = manifest ? manifest->find("bundleOperationId") : nullptr;
+    // With its backup gone or not yet made, the previous package itself stands here.
+    if ((is_new || folders.backup) && deployed_by && *deployed_by == Json(operation_id))
+      TRY(remove_deployed_package(community, folders));
+    else if (folders.backup)
+      return fail("Refusing to roll back bundle package changed outside this operation: {}", name);
+  }
+  if (!folders.backup) return {};
+  return move_back(community, *folders.backup, folders.package, "Unable to restore bundle package backup: ");
+}
+
+/// In its place stand at most copies of the user's files, which the backup holds too.
+Result<void> roll_back_retired_package(const fs::path& community, const EntryFolders& folders) {
+  if (!folders.backup) return {};
+  TRY(remove_community_subdirectory(community, folders.package, "Unable to remove partially retired bundle package: "));
+  return move_back(community, *folders.backup, folders.package, "Unable to restore retired bundle package backup: ");
+}
+
+Result<void> finish_install(const fs::path& community, const std::vector<BundleOperationEntry>& entries) {
+  for (const auto& entry : entries) {
+    TRY(const auto folders, folders_of(community, entry, installing_prefix));
+    if (folders.backup)
+      TRY(remove_community_subdirectory(community, *folders.backup, "Unable to finalize recovered bundle backup: "));
+    TRY(remove_community_subdirectory(community, folders.staging, "Unable to finalize recovered bundle staging: "));
+  }
+  return {};
+}
+
+Result<void> finish_uninstall(const fs::path& community, const std::vector<BundleOperationEntry>& entries) {
+  for (const auto& entry : entries) {
+    TRY(const auto folders, folders_of(community, entry, uninstall_prefix));
+    TRY(remove_community_subdirectory(community, folders.staging, "Unable to finalize recovered bundle uninstall: "));
+  }
+  return remove_native_registry_entries_for_packages(package_names(entries), community);
+}
+
+/// Whether all packages that belong to the same add-on stand in the folder.
+bool is_bundle_complete(const Json& manifest, const fs::path& community) {
+  const auto* const siblings = manifest.find("bundlePackageNames");
+  if (!siblings || !siblings->if_array()) return true;
+  return std::ranges::all_of(*siblings->if_array(), [&](const Json& sibling) {
+    const auto* const name = sibling.if_text();
+    return name && validate_package_name(*name) && is_file(community / *name / install_manifest_name);
+  });
+}
+
+std::optional<std::string> text_of(const Json& object, std::string_view key) {
+  const auto* const value = object.find(key);
+  return value && value->if_text() ? std::optional(*value->if_text()) : std::nullopt;
+}
+
+/// One for each package whose folder holds an install manifest.
+Result<std::vector<NativeRegistryEntry>> read_recovered_bundle_install_manifests(const std::vector<std::string>& names,
+                                                                                 const fs::path& community) {
+  TRY(validate_bundle_registry_package_names(names));
+  const auto last_name = community.filename().string();
+  const auto target_name = last_name.empty() || !is_valid_utf8(last_name) ? "Community" : last_name;
+  std::vector<NativeRegistryEntry> entries;
+  for (const auto& name : names) {
+    const auto folder = community / name;
+    if (!is_present(folder)) continue;
+    TRY(resolve_community_subdirectory(community, folder));
+    if (!is_present(folder / install_manifest_name)) continue;
+    TRY(const auto manifest, read_bounded_json_file(folder / install_manifest_name, limits::install_manifest,
+                                                    "Recovered Talvena install manifest"));
+    TRY(auto entry, registry_entry_from_install_manifest({.community = community,
+                                                          .target_name = target_name,
+                                                          .target_token = text_of(manifest, "targetToken"),
+                                                          .simulator_id = text_of(manifest, "simulatorId")},
+                                                         name, manifest));
+    if (!is_bundle_complete(manifest, community)) entry.integrity_state = "incomplete";
+    entries.push_back(std::move(entry));
+  }
+  return entries;
+}
+
+/// The records of these packages in this folder become the given ones.
+Result<void> apply_bundle_registry_baseline(const std::vector<std::string>& names, const fs::path& community,
+                                            std::vector<NativeRegistryEntry> entries) {
+  TRY(const auto keys, validate_bundle_registry_package_names(names));
+  const auto target = to_lower(utf8_text(community));
+  auto expected = keys;
+  for (const auto& entry : entries) {
+    TRY(validate_package_name(entry.package_name));
+    if (to_lower(entry.target_path) != target || !expected.erase(to_lower(entry.package_name)))
+      return fail("Bundle registry baseline does not match its recovery target.");
+  }
+  return change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
+    auto& all = registry.document.entries;
+    std::erase_if(all, [&](const NativeRegistryEntry& old) {
+      return keys.contains(to_lower(old.package_name)) && to_lower(old.target_path) == target;
+    });
+    std::ranges::move(entries, std::back_inserter(all));
+    return true;
+  });
+}
+
+Result<void> rebuild_registry_records(const fs::path& community, const std::vector<BundleOperationEntry>& entries) {
+  const auto names = package_names(entries);
+  TRY(auto records, read_recovered_bundle_install_manifests(names, community));
+  return apply_bundle_registry_baseline(names, community, std::move(records));
+}
+
+Result<void> recover_locked_bundle(const fs::path& community, const fs::path& bundle_folder) {
+  const auto operation_id = fmt::format("startup-bundle-recovery-{}", unix_milliseconds());
+  TRY(const auto bundle_lock, acquire_operation_lock(bundle_folder, operation_id));
+  TRY(const auto journal, read_bundle_operation_journal(bundle_folder));
+  if (!journal) return {};
+  TRY(const auto packages, lock_packages_in_order(community, package_names(journal->entries), operation_id));
+  return recover_bundle_operation(community, bundle_folder);
+}
+
+/// The folders of bundle states, by lower-cased name.
+Result<std::vector<fs::path>> list_bundle_folders(const fs::path& community) {
+  TRY(const auto target_folder, target_operation_folder(community));
+  const auto states = target_folder / bundle_states_folder;
+  const auto status = inspect(states);
+  if (!status && is_not_found(status.error())) return std::vector<fs::path>();
+  TRY(Result(status).or_say("Unable to inspect bundle recovery state folder: "));
+  TRY(const auto root, resolve_operation_state_root());
+  if (is_present(root)) TRY(require_real_directory(root, "operation state root"));
+  TRY(require_real_directory(target_folder, "target operation state folder"));
+  if (status->kind != EntryKind::folder) return fail("Bundle recovery state must be a real directory.");
+
+  TRY(auto entries, list_folder(states).or_say("Unable to enumerate bundle recovery journals: "));
+  std::ranges::stable_sort(entries, {}, [](const FolderEntry& entry) { return to_lower(entry.name); });
+  std::vector<fs::path> folders;
+  for (const auto& entry : entries) {
+    if (entry.kind != EntryKind::folder) return fail("Bundle recovery entry must be a real directory.");
+    folders.push_back(states / entry.name);
+  }
+  return folders;
+}
+
+Result<void> recover_bundles_in(const fs::path& community) {
+  TRY(require_real_directory(community, "Community recovery target"));
+  TRY(const auto folders, list_bundle_folders(community));
+  for (const auto& folder : folders) {
+    const auto status = inspect(folder / "bundle-journal.json");
+    if (!status && is_not_found(status.error())) continue;
+    TRY(Result(status).or_say("Unable to inspect bundle recovery journal: "));
+    TRY(recover_locked_bundle(community, folder));
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<void> recover_bundles_at_startup() {
+  TRY(const auto targets, detect_community_targets());
+  return recover_interrupted_bundle_operations(targets);
+}
+
+Result<void> recover_interrupted_bundle_operations(const std::vector<CommunityTarget>& targets) {
+  std::set<fs::path> visited;
+  for (const auto& target : targets) {
+    if (!target.exists) continue;
+    TRY(const auto community, canonical_path(target.path).or_say("Unable to resolve detected Community folder: "));
+    if (visited.insert(community).second) TRY(recover_bundles_in(community));
+  }
+  return {};
+}
+
+Result<void> recover_bundle_operation(const fs::path& community, const fs::path& bundle_folder) {
+  TRY(const auto journal, read_bundle_operation_journal(bundle_folder));
+  if (!journal) return {};
+  const bool install = journal->operation_kind == "install";
+  if (journal->stage != "committed") {
+    if (install) TRY(roll_back_bundle_packages(community, *journal));
+    else TRY(restore_bundle_uninstall_backup(community, journal->entries));
+    TRY(restore_bundle_registry_records(community, *journal));
+  } else if (install) {
+    TRY(finish_install(community, journal->entries));
+    TRY(rebuild_registry_records(community, journal->entries));
+  } else {
+    TRY(finish_uninstall(community, journal->entries));
+  }
+  return clear_bundle_operation_journal(bundle_folder);
+}
+
+Result<void> roll_back_bundle_packages(const fs::path& community, const BundleOperationJournal& journal) {
+  for (const auto& entry : journal.entries | std::views::reverse) {
+    TRY(const auto folders, folders_of(community, entry, installing_prefix));
+    if (entry.retired) TRY(roll_back_retired_package(community, folders));
+    else
+      TRY(roll_back_package(community, folders, entry.package_name, /*is_new=*/!entry.backup_name,
+                            journal.operation_id));
+    TRY(remove_community_subdirectory(community, folders.staging, "Unable to clear bundle staging: "));
+  }
+  return {};
+}
+
+Result<void> restore_bundle_uninstall_backup(const fs::path& community,
+                                             const std::vector<BundleOperationEntry>& entries) {
+  for (const auto& entry : entries | std::views::reverse) {
+    TRY(const auto folders, folders_of(community, entry, uninstall_prefix));
+    if (!is_present(folders.staging)) continue;  // never moved
+    TRY(remove_community_subdirectory(community, folders.package,
+                                      "Unable to remove partial bundle uninstall output: "));
+    TRY(move_back(community, folders.staging, folders.package, "Unable to restore bundle uninstall backup: "));
+  }
+  return {};
+}
+
+Result<void> restore_bundle_registry_records(const fs::path& community, const BundleOperationJournal& journal) {
+  if (!journal.registry_baseline) return rebuild_registry_records(community, journal.entries);
+  return apply_bundle_registry_baseline(package_names(journal.entries), community, *journal.registry_baseline);
+}
+
+}  // namespace hub

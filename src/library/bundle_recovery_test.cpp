@@ -1,0 +1,284 @@
+#include "library/bundle_recovery.hpp"
+
+#include <gmock/gmock.h>
+
+#include "operations/managed_files.hpp"
+#include "operations/managed_folder.hpp"
+#include "operations/operation_journal.hpp"
+#include "operations/operation_lock.hpp"
+#include "operations/package_recovery.hpp"
+#include "platform/kill_loop.hpp"
+#include "registry/install_manifest.hpp"
+#include "registry/registry_updates.hpp"
+
+namespace hub {
+namespace {
+
+// The folder and registry steps of the install engine, for an add-on that had the packages A and C in version 1 and has
+// A and B in version 2. The user keeps files in A and C.
+
+const std::string addon_id = "2432198e-7e23-5e0c-85f9-c43ab7b2b36d";
+using Names = std::vector<std::string>;
+const Names old_names{"A", "C"}, new_names{"A", "B"}, all_names{"A", "B", "C"};
+
+struct Place {
+  explicit Place(const fs::path& data) : community(data / "Community") {
+    setenv("TALVENA_HUB_OPERATION_STATE_DIR", (data / "state").c_str(), 1);
+    setenv("TALVENA_HUB_REGISTRY_DIR", (data / "registry").c_str(), 1);
+    state = bundle_operation_folder(community, addon_id).value();
+  }
+  fs::path community, state;
+};
+
+Result<void> write_new_file(const fs::path& path, std::string_view content) {
+  TRY(auto file, FileWriter::open(path, Opening::create_new));
+  return file.write(content);
+}
+
+/// A package folder with one file of its version and the install manifest.
+Result<void> write_package(const fs::path& folder, const std::string& name, const std::string& version,
+                           std::string_view operation_id, const Names& siblings) {
+  TRY(create_folder(folder));
+  TRY(write_new_file(folder / ("of-" + version), version));
+  Json::Array names(siblings.begin(), siblings.end());
+  std::string manifest;
+  write_json(manifest,
+             Json::Object{{"bundleOperationId", operation_id},
+                          {"bundlePackageNames", std::move(names)},
+                          {"id", addon_id},
+                          {"managedFiles", Json::Array{name + "/of-" + version, name + "/talvena-install.json"}},
+                          {"packageName", name},
+                          {"version", version}});
+  return write_new_file(folder / install_manifest_name, manifest);
+}
+
+Result<std::vector<NativeRegistryEntry>> records_of(const fs::path& community, const Names& names,
+                                                    const std::vector<fs::path>& folders) {
+  std::vector<NativeRegistryEntry> records;
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    const auto manifest = read_optional_json_document(folders[i] / install_manifest_name);
+    if (!manifest) return fail("no manifest");
+    TRY(auto record, registry_entry_from_install_manifest({.community = community}, names[i], *manifest));
+    records.push_back(std::move(record));
+  }
+  return records;
+}
+
+void prepare(const fs::path& data) {
+  const Place place(data);
+  fs::create_directories(place.community);
+  std::vector<fs::path> folders;
+  for (const auto& name : old_names) {
+    folders.push_back(place.community / name);
+    ASSERT_TRUE(write_package(folders.back(), name, "1", "earlier", old_names));
+    put_file(folders.back() / "user/notes.txt", "of " + name);
+  }
+  ASSERT_TRUE(upsert_bundle_registry_records(records_of(place.community, old_names, folders).value(), place.community));
+}
+
+Result<void> keep_user_files_alone(const fs::path& backup, const fs::path& package) {
+  TRY(const auto managed, read_managed_file_manifest(backup, package.filename().string()));
+  TRY(const auto user_files, inventory_managed_folder_except(backup, managed));
+  if (user_files.empty()) return {};
+  TRY(create_folder(package));
+  return preserve_unmanaged_user_files(backup, package, managed);
+}
+
+Result<void> deploy(const Place& place, BundleOperationJournal& journal) {
+  const auto reach = [&](std::string_view stage) {
+    journal.stage = stage;
+    return write_bundle_operation_journal(place.state, journal);
+  };
+  for (auto& entry : journal.entries) {
+    if (!entry.backup_name) continue;
+    TRY(move_no_replace(place.community / entry.package_name, place.community / *entry.backup_name));
+    if (!entry.retired) continue;
+    TRY(keep_user_files_alone(place.community / *entry.backup_name, place.community / entry.package_name));
+    entry.deployed = true;
+  }
+  TRY(reach("backups-created"));
+  std::vector<fs::path> folders;
+  for (auto& entry : journal.entries) {
+    if (entry.retired) continue;
+    folders.push_back(place.community / entry.package_name);
+    TRY(move_no_replace(place.community / entry.staging_name, folders.back()));
+    entry.deployed = true;
+    TRY(reach("deploying"));
+  }
+  TRY(auto records, records_of(place.community, new_names, folders));
+  TRY(remove_native_registry_entries_for_packages({"C"}, place.community));
+  TRY(upsert_bundle_registry_records(std::move(records), place.community));
+  TRY(flush_volume(place.community));
+  return reach("committed");
+}
+
+Result<std::vector<LockedPackage>> recover_under_lock(const Place& place) {
+  TRY(auto packages, lock_packages_in_order(place.community, all_names, "next"));
+  TRY(recover_bundle_operation(place.community, place.state));
+  for (const auto& package : packages)
+    TRY(recover_interrupted_operation(place.community, package.name, package.operation_folder));
+  return packages;
+}
+
+Result<void> update(const fs::path& data) {
+  const Place place(data);
+  TRY(const auto lock, acquire_operation_lock(place.state, "update"));
+  TRY(const auto packages, recover_under_lock(place));
+  BundleOperationJournal journal{
+      .operation_id = "update", .addon_id = addon_id, .operation_kind = "install", .stage = "prepared"};
+  TRY(journal.registry_baseline, capture_bundle_registry_baseline(all_names, place.community));
+  for (const auto& name : all_names) {
+    BundleOperationEntry entry{.package_name = name, .retired = name == "C"};
+    TRY(const auto staging, allocate_temporary_operation_folder(place.community, installing_prefix, name));
+    TRY(entry.staging_name, operation_path_text(staging));
+    if (!entry.retired) TRY(write_package(staging, name, "2", "update", new_names));
+    if (is_present(place.community / name)) {
+      if (!entry.retired)
+        TRY(preserve_unmanaged_user_files(place.community / name, staging, Names{"of-1", "talvena-install.json"}));
+      TRY(const auto backup, allocate_temporary_operation_folder(place.community, backup_prefix, name));
+      TRY(entry.backup_name, operation_path_text(backup));
+    }
+    journal.entries.push_back(std::move(entry));
+  }
+  TRY(write_bundle_operation_journal(place.state, journal));
+  if (auto deployed = deploy(place, journal); !deployed) {
+    TRY(roll_back_bundle_packages(place.community, journal));
+    TRY(restore_bundle_registry_records(place.community, journal));
+    TRY(clear_bundle_operation_journal(place.state));
+    return deployed;
+  }
+  for (const auto& entry : journal.entries)
+    if (entry.backup_name) TRY(remove_tree(place.community / *entry.backup_name));
+  return clear_bundle_operation_journal(place.state);
+}
+
+Result<void> uninstall(const fs::path& data) {
+  const Place place(data);
+  TRY(const auto lock, acquire_operation_lock(place.state, "uninstall"));
+  TRY(const auto packages, recover_under_lock(place));
+  BundleOperationJournal journal{
+      .operation_id = "uninstall", .addon_id = addon_id, .operation_kind = "uninstall", .stage = "prepared"};
+  TRY(journal.registry_baseline, capture_bundle_registry_baseline(old_names, place.community));
+  for (const auto& name : old_names) {
+    TRY(const auto aside, allocate_temporary_operation_folder(place.community, uninstall_prefix, name));
+    journal.entries.push_back({.package_name = name, .staging_name = aside.filename()});
+  }
+  TRY(write_bundle_operation_journal(place.state, journal));
+  const auto move_out = [&]() -> Result<void> {
+    for (auto& entry : journal.entries) {
+      const auto package = place.community / entry.package_name, aside = place.community / entry.staging_name;
+      TRY(move_no_replace(package, aside));
+      TRY(keep_user_files_alone(aside, package));
+      entry.deployed = true;
+      journal.stage = "moving-managed-files";
+      TRY(write_bundle_operation_journal(place.state, journal));
+    }
+    TRY(remove_native_registry_entries_for_packages(old_names, place.community));
+    TRY(flush_volume(place.community));
+    journal.stage = "committed";
+    return write_bundle_operation_journal(place.state, journal);
+  };
+  if (auto moved = move_out(); !moved) {
+    TRY(restore_bundle_uninstall_backup(place.community, journal.entries));
+    TRY(restore_bundle_registry_records(place.community, journal));
+    TRY(clear_bundle_operation_journal(place.state));
+    return moved;
+  }
+  for (const auto& entry : journal.entries) TRY(remove_tree(place.community / entry.staging_name));
+  return clear_bundle_operation_journal(place.state);
+}
+
+/// The start of the Hub, then the next operation on the same packages.
+Result<void> recover(const fs::path& data) {
+  const Place place(data);
+  TRY(recover_interrupted_bundle_operations({{.path = place.community, .exists = true}}));
+  TRY(recover_under_lock(place));
+  return {};
+}
+
+/// Folders and registry as one text: what stands in each package but for the manifests, and what the registry says.
+std::string state_of(const fs::path& data) {
+  std::string state;
+  for (const auto& [path, content] : everything_in(data / "Community"))
+    if (path.starts_with('.') || (content != "(folder)" && !path.ends_with("json")))
+      state += path + "=" + content + " ";
+  const auto registry = read_native_registry().value();
+  for (const auto& entry : registry.document.entries) state += "| " + entry.package_name + " " + entry.version + " ";
+  return state;
+}
+
+Ordeal ordeal(Result<void> (*operation)(const fs::path&), const std::string& after) {
+  return {.prepare = prepare,
+          .operation = operation,
+          .recovery = recover,
+          .check = [after](const fs::path& data, Ending ending) {
+            const std::string before = "A/of-1=1 A/user/notes.txt=of A C/of-1=1 C/user/notes.txt=of C | A 1 | C 1 ";
+            EXPECT_THAT(state_of(data), testing::AnyOf(ending == Ending::succeeded ? after : before, after));
+            EXPECT_FALSE(is_present(Place(data).state / "bundle-journal.json"));
+          }};
+}
+
+/// Gives the variables back that Place sets.
+class BundleRecovery : public testing::Test {
+  ScopedVariable state_{"TALVENA_HUB_OPERATION_STATE_DIR", nullptr}, registry_{"TALVENA_HUB_REGISTRY_DIR", nullptr};
+};
+
+TEST_F(BundleRecovery, AnUpdateOfThreePackagesSurvives) {
+  survive_every_interruption(
+      ordeal(update, "A/of-2=2 A/user/notes.txt=of A B/of-2=2 C/user/notes.txt=of C | A 2 | B 2 "));
+}
+
+TEST_F(BundleRecovery, ARemovalSurvives) {
+  survive_every_interruption(ordeal(uninstall, "A/user/notes.txt=of A C/user/notes.txt=of C "));
+}
+
+/// An update that was interrupted once A had moved to its backup.
+void interrupt_update(const fs::path& data) {
+  prepare(data);
+  const Place place(data);
+  fs::rename(place.community / "A", place.community / ".talvena-backup-A-1");
+  BundleOperationJournal journal{
+      .operation_id = "update", .addon_id = addon_id, .operation_kind = "install", .stage = "backups-created"};
+  journal.entries = {{"A", ".talvena-installing-A-1", ".talvena-backup-A-1"}};
+  ASSERT_TRUE(write_bundle_operation_journal(place.state, journal));
+}
+
+TEST_F(BundleRecovery, WhatAnotherProgramPutInPlaceStopsIt) {
+  const TemporaryFolder data(memory_folder());
+  interrupt_update(data.path());
+  put_file(data / "Community/A/foreign", "foreign");
+  const auto before = everything_in(data / "Community");
+  EXPECT_EQ(recover(data.path()).error().message,
+            "Refusing to roll back bundle package changed outside this operation: A");
+  EXPECT_EQ(everything_in(data / "Community"), before);
+  fs::remove_all(data / "Community/A");
+  EXPECT_TRUE(recover(data.path()));
+  EXPECT_TRUE(is_file(data / "Community/A/of-1"));
+}
+
+TEST_F(BundleRecovery, TheWalkOverAllBundles) {
+  const TemporaryFolder data(memory_folder());
+  interrupt_update(data.path());
+  const Place place(data.path());
+  const auto walk = [&](const fs::path& folder) {
+    const auto walked = recover_interrupted_bundle_operations({{.path = folder, .exists = true}});
+    return walked ? "" : walked.error().message;
+  };
+  fs::create_directory(data / "without state");
+  EXPECT_EQ(walk(data / "without state"), "");
+  {
+    const auto running = acquire_operation_lock(place.state, "running");
+    EXPECT_EQ(walk(place.community), "Another operation is already running for this package and target.");
+  }
+  put_file(place.state.parent_path() / "file");
+  EXPECT_EQ(walk(place.community), "Bundle recovery entry must be a real directory.");
+  fs::remove(place.state.parent_path() / "file");
+  fs::create_directory(place.state.parent_path() / "no journal, no lock");
+  EXPECT_EQ(walk(place.community), "");
+  EXPECT_TRUE(is_file(place.community / "A/of-1"));
+  EXPECT_TRUE(fs::is_empty(place.state.parent_path() / "no journal, no lock"));
+  EXPECT_TRUE(read_file(place.state / "operation.lock", 4096).value().contains("startup-bundle-recovery-"));
+}
+
+}  // namespace
+}  // namespace hub
