@@ -1,0 +1,235 @@
+#include "library/community_scan.hpp"
+
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "base/path_rules.hpp"
+#include "operations/operation_journal.hpp"
+#include "platform/jobs.hpp"
+#include "registry/install_manifest.hpp"
+#include "registry/registry_updates.hpp"
+#include "simulators/target_selection.hpp"
+
+namespace hub {
+namespace {
+
+/// One file of an inventory, and what the check of it found.
+struct ManagedFile {
+  std::string path;
+  fs::path file;
+  std::optional<HashedFile> expected;  // nothing when the inventory has no sound values for it
+  enum { sound, missing, corrupt, repeated } state = sound;
+};
+
+struct ScannedFolder {
+  CommunityScanEntry entry;
+  std::optional<std::vector<ManagedFile>> files;  // of a folder with an inventory
+};
+
+std::optional<std::string> text_of(const std::optional<Json>& document, std::string_view key) {
+  const auto* value = document ? document->find(key) : nullptr;
+  const auto* text = value ? value->if_text() : nullptr;
+  return text ? std::optional(*text) : std::nullopt;
+}
+
+/// Finds the add-on that a folder belongs to. Of several that fit, the first of the request counts.
+class RequestedPackages {
+ public:
+  explicit RequestedPackages(const std::vector<ScanPackageRequest>& packages) : packages_(packages) {
+    for (std::size_t i = 0; i < packages.size(); ++i) {
+      by_name_.emplace(packages[i].package_name, i);
+      by_addon_.emplace(packages[i].addon_id, i);
+    }
+  }
+
+  const ScanPackageRequest* find(const CommunityScanEntry& entry) const {
+    const auto place = std::min({place_in(by_name_, entry.name), place_in(by_name_, entry.manifest_package_name),
+                                 place_in(by_addon_, entry.talvena_addon_id)});
+    return place < packages_.size() ? &packages_[place] : nullptr;
+  }
+
+ private:
+  using Places = std::unordered_map<std::string, std::size_t>;
+  std::size_t place_in(const Places& places, const std::optional<std::string>& key) const {
+    const auto found = key ? places.find(*key) : places.end();
+    return found == places.end() ? packages_.size() : found->second;
+  }
+
+  const std::vector<ScanPackageRequest>& packages_;
+  Places by_name_, by_addon_;
+};
+
+void check_required_files(CommunityScanEntry& entry, const fs::path& folder, const ScanPackageRequest& package) {
+  std::vector<std::string> wanted{std::string(install_manifest_name)};
+  wanted.insert(wanted.end(), package.required_files.begin(), package.required_files.end());
+  std::unordered_set<std::string> seen;
+  for (const auto& file : wanted) {
+    const auto path = normalize_managed_relative_path(file);
+    if (!path || !seen.insert(*path).second) continue;
+    entry.required_files.push_back(package.package_name + '/' + *path);
+    if (!is_file(join_relative_slash_path(folder, *path)))
+      entry.missing_required_files.push_back(entry.required_files.back());
+  }
+}
+
+std::optional<HashedFile> expected_content(const Json& file) {
+  const auto* sha256 = file.find("sha256");
+  const auto* size = file.find("sizeBytes");
+  if (!sha256 || !sha256->if_text() || !size || !size->if_unsigned()) return {};
+  auto digest = normalize_sha256_value(*sha256->if_text());
+  if (!digest) return {};
+  return HashedFile{*std::move(digest), *size->if_unsigned()};
+}
+
+std::vector<ManagedFile> list_managed_files(const Json& inventory, const fs::path& folder, const std::string& name) {
+  std::vector<ManagedFile> files;
+  std::unordered_set<std::string> seen;
+  for (const auto& element : *inventory.if_array()) {
+    const auto* text = element.find("path");
+    const auto path = text && text->if_text() ? normalize_managed_relative_path(*text->if_text()) : std::nullopt;
+    if (!path) continue;
+    const auto inner = strip_root_folder_prefix(name, *path);
+    if (!inner) continue;
+    ManagedFile file{*path, join_relative_slash_path(folder, *inner), expected_content(element)};
+    if (!seen.insert(collision_key(*inner)).second) file.state = ManagedFile::repeated;
+    files.push_back(std::move(file));
+  }
+  return files;
+}
+
+/// Other systems decompose accented letters: a file may stand there in another spelling than its manifest's.
+void find_other_spellings(std::vector<ManagedFile>& files, const fs::path& folder, const std::string& name) {
+  const auto is_lost = [](const ManagedFile& file) {
+    return std::ranges::any_of(file.path, [](unsigned char c) { return c >= 0x80; }) && !is_file(file.file);
+  };
+  if (std::ranges::none_of(files, is_lost)) return;
+  const auto found = inventory_managed_package_folder(folder);
+  if (!found) return;
+  std::unordered_map<std::string, const PackageFile*> by_path;
+  for (const auto& file : *found) by_path.emplace(name + '/' + file.path, &file);
+  for (auto& file : files)
+    if (const auto other = by_path.find(file.path); other != by_path.end()) file.file = folder / other->second->on_disk;
+}
+
+ScannedFolder read_folder(const fs::path& community, const std::string& name, const RequestedPackages& packages) {
+  const auto folder = community / name;
+  const auto manifest = read_optional_json_document(folder / "manifest.json");
+  const auto installed = read_optional_json_document(folder / install_manifest_name);
+  ScannedFolder scanned{.entry = {.name = utf8_text(name),
+                                  .path = utf8_text(folder),
+                                  .has_manifest = manifest.has_value(),
+                                  .manifest_title = text_of(manifest, "title"),
+                                  .manifest_version = text_of(manifest, "version"),
+                                  .manifest_package_name = text_of(manifest, "package_name"),
+                                  .has_talvena_install = installed.has_value(),
+                                  .talvena_addon_id = text_of(installed, "id"),
+                                  .talvena_version = text_of(installed, "version")}};
+  if (const auto* package = packages.find(scanned.entry)) check_required_files(scanned.entry, folder, *package);
+  const auto* inventory = installed ? installed->find("managedFileInventory") : nullptr;
+  if (inventory && inventory->if_array()) {
+    scanned.files = list_managed_files(*inventory, folder, scanned.entry.name);
+    find_other_spellings(*scanned.files, folder, scanned.entry.name);
+  }
+  return scanned;
+}
+
+void check(ManagedFile& file) {
+  if (file.state == ManagedFile::repeated) return;
+  if (!is_file(file.file)) {
+    file.state = ManagedFile::missing;
+    return;
+  }
+  const auto found = file.expected ? hash_file_with_size(file.file) : fail("nothing to compare with");
+  if (!found || found->sha256 != file.expected->sha256 || found->size != file.expected->size)
+    file.state = ManagedFile::corrupt;
+}
+
+/// Files of very different sizes come from all folders in one row, so that no core waits for a large folder.
+void check_all(std::vector<ScannedFolder>& folders) {
+  std::vector<ManagedFile*> files;
+  for (auto& folder : folders)
+    if (folder.files)
+      for (auto& file : *folder.files) files.push_back(&file);
+  ignore(on_all_cores(files.size(), [&](std::size_t i) { return check(*files[i]), Result<void>(); }),
+         "each file keeps what was found");
+}
+
+void sort_and_unite(std::vector<std::string>& paths) {
+  std::ranges::sort(paths);
+  paths.erase(std::unique(paths.begin(), paths.end()), paths.end());
+}
+
+CommunityScanEntry result_of(ScannedFolder folder) {
+  auto& entry = folder.entry;
+  if (!folder.files) return entry;
+  for (auto& file : *folder.files) {
+    if (file.state == ManagedFile::missing) entry.missing_required_files.push_back(file.path);
+    if (file.state == ManagedFile::corrupt || file.state == ManagedFile::repeated)
+      entry.corrupt_managed_files.push_back(file.path);
+    if (file.state != ManagedFile::repeated) entry.checked_managed_files.push_back(std::move(file.path));
+  }
+  for (auto* paths : {&entry.missing_required_files, &entry.corrupt_managed_files, &entry.checked_managed_files})
+    sort_and_unite(*paths);
+  return entry;
+}
+
+std::string_view integrity_state(const CommunityScanEntry* entry) {
+  if (!entry) return "unavailable";
+  if (!entry->corrupt_managed_files.empty()) return "repair";
+  if (!entry->missing_required_files.empty()) return "incomplete";
+  return entry->checked_managed_files.empty() ? "unknown" : "current";
+}
+
+Result<void> record_integrity(const fs::path& community, const CommunityScanReport& report) {
+  std::unordered_map<std::string, const CommunityScanEntry*> by_name;
+  for (const auto& entry : report.folders) by_name.insert_or_assign(to_lower(entry.name), &entry);
+  return change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
+    bool changed = false;
+    const auto target = to_lower(utf8_text(community));
+    for (auto& entry : registry.document.entries) {
+      if (to_lower(entry.target_path) != target) continue;
+      const auto found = by_name.find(to_lower(entry.package_name));
+      entry.integrity_state = integrity_state(found == by_name.end() ? nullptr : found->second);
+      entry.checked_at = report.scanned_at;
+      changed = true;
+    }
+    return changed;
+  });
+}
+
+}  // namespace
+
+Result<CommunityScanReport> scan_community_folder(const ScanCommunityRequest& request) {
+  TRY(const auto selected, resolve_selected_community_folder(request.target_token));
+  const auto& community = selected.folder;
+  CommunityScanReport report{.scanned_at = now_rfc3339(), .target_name = community_folder_name(community)};
+  if (!is_folder(community)) {
+    report.message = is_present(community) ? "Community target is not a folder." : "Community folder does not exist.";
+    return report;
+  }
+
+  TRY(auto items, list_folder(community).or_say("Unable to read Community folder: "));
+  std::erase_if(items, [&](const FolderEntry& item) {
+    return item.kind != EntryKind::folder && !(item.kind == EntryKind::other && is_folder(community / item.name));
+  });
+  const auto requested = request.packages.value_or(std::vector<ScanPackageRequest>());
+  const RequestedPackages packages(requested);
+  std::vector<ScannedFolder> folders(items.size());
+  ignore(on_all_cores(items.size(),
+                      [&](std::size_t i) {
+                        folders[i] = read_folder(community, items[i].name, packages);
+                        return Result<void>();
+                      }),
+         "what can't be read counts as absent");
+  check_all(folders);
+  for (auto& folder : folders) report.folders.push_back(result_of(std::move(folder)));
+
+  report.scanned_at = now_rfc3339();
+  report.can_scan = true;
+  report.message = fmt::format("{} folder(s) detected.", report.folders.size());
+  TRY(record_integrity(community, report));
+  return report;
+}
+
+}  // namespace hub

@@ -1,0 +1,101 @@
+#include "library/community_scan.hpp"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "library/testing.hpp"
+#include "registry/registry_updates.hpp"
+
+namespace hub {
+namespace {
+
+class CommunityScan : public testing::Test {
+ protected:
+  CommunityScanEntry scan(std::vector<ScanPackageRequest> packages = {}) const {
+    const auto report = scan_community_folder({simulator_.token, std::move(packages)});
+    EXPECT_TRUE(report) << report.error().message;
+    return report && !report->folders.empty() ? report->folders.front() : CommunityScanEntry();
+  }
+  static std::string joined(const std::vector<std::string>& texts) { return fmt::format("{}", fmt::join(texts, " ")); }
+
+  InventedSimulator simulator_;
+};
+
+TEST_F(CommunityScan, PairsAFolderWithTheFirstAddOnThatFits) {
+  simulator_.write("folder/manifest.json", R"({"title":"T","version":5,"package_name":"named"})");
+  simulator_.write("folder/talvena-install.json", R"({"id":"addon","version":"1.0"})");
+  const auto entry = scan();
+  EXPECT_TRUE(entry.has_manifest && entry.has_talvena_install);
+  EXPECT_EQ(entry.manifest_title, "T");
+  EXPECT_EQ(entry.manifest_version, std::nullopt);
+  EXPECT_EQ(entry.talvena_version, "1.0");
+  EXPECT_TRUE(entry.required_files.empty());
+
+  const ScanPackageRequest by_name{"x", "folder", {}}, by_manifest{"x", "named", {}}, by_addon{"addon", "third", {}},
+      other{"Addon", "Folder", {}};
+  for (const auto& [packages, required] :
+       std::initializer_list<std::pair<std::vector<ScanPackageRequest>, std::string_view>>{
+           {{other}, ""},
+           {{other, by_name, by_manifest}, "folder/talvena-install.json"},
+           {{by_manifest, by_name}, "named/talvena-install.json"},
+           {{by_addon, by_manifest, by_name}, "third/talvena-install.json"}})
+    EXPECT_EQ(joined(scan(packages).required_files), required);
+
+  const auto checked = scan({{"x", "named", {"talvena-install.json", "../a", "manifest.json", "b/c", "b/c"}}});
+  EXPECT_EQ(joined(checked.required_files), "named/talvena-install.json named/manifest.json named/b/c");
+  EXPECT_EQ(joined(checked.missing_required_files), "named/b/c");
+}
+
+TEST_F(CommunityScan, ChecksEveryManagedFile) {
+  const std::string digest = sha256_lower_hex("x"), good = R"("sha256":"SHA256","sizeBytes":1)";
+  const auto file = [&](std::string_view path, std::string_view values) {
+    return fmt::format(R"({{"path":"{}",{}}})", path, values);
+  };
+  for (const auto name : {"sound", "size", "digest", "no-size", "no-digest", "text-size", "twice"})
+    simulator_.write(fs::path("demo") / name, "x");
+  simulator_.write(
+      "demo/talvena-install.json",
+      fmt::format(R"({{"id":"a","managedFileInventory":[{},{},{},{},{},{},{},{},{},{},{},5,{{"path":5}}]}})",
+                  file("demo/sound", fmt::format(R"("sha256":"sha256-{}","sizeBytes":1)", digest)),
+                  file("demo/size", fmt::format(R"("sha256":"{}","sizeBytes":2)", digest)),
+                  file("demo/digest", fmt::format(R"("sha256":"{}","sizeBytes":1)", std::string(64, 'a'))),
+                  file("demo/no-size", fmt::format(R"("sha256":"{}")", digest)),
+                  file("demo/no-digest", R"("sizeBytes":1)"),
+                  file("demo/text-size", fmt::format(R"("sha256":"{}","sizeBytes":"1")", digest)),
+                  file("demo/absent", fmt::format(R"("sha256":"{}","sizeBytes":1)", digest)),
+                  file("demo/twice", fmt::format(R"("sha256":"{}","sizeBytes":1)", digest)),
+                  file("demo/TWICE", fmt::format(R"("sha256":"{}","sizeBytes":1)", digest)),
+                  file("demo/../sound", good), file("other/sound", good)));
+  const auto entry = scan();
+  EXPECT_EQ(joined(entry.checked_managed_files),
+            "demo/absent demo/digest demo/no-digest demo/no-size demo/size demo/sound demo/text-size demo/twice");
+  EXPECT_EQ(joined(entry.corrupt_managed_files),
+            "demo/TWICE demo/digest demo/no-digest demo/no-size demo/size demo/text-size");
+  EXPECT_EQ(joined(entry.missing_required_files), "demo/absent");
+}
+
+TEST_F(CommunityScan, TellsTheRegistryWhatItFound) {
+  std::vector<NativeRegistryEntry> records;
+  for (const std::string name : {"current", "repair", "incomplete", "unavailable", "unknown"}) {
+    simulator_.install(name, name == "unknown" ? std::vector<std::string>() : std::vector<std::string>{"a", "b"});
+    records.push_back({.installation_id = derive_installation_id(name, "", ""), .package_name = name});
+  }
+  simulator_.write("repair/a", "changed");
+  fs::remove(simulator_.community / "repair/b");
+  fs::remove(simulator_.community / "incomplete/b");
+  fs::remove_all(simulator_.community / "unavailable");
+  ASSERT_TRUE(upsert_bundle_registry_records(records, simulator_.community));
+  ASSERT_TRUE(upsert_native_registry_entry(
+      {.installation_id = derive_installation_id("x", "", ""), .package_name = "x"}, simulator_.home.path()));
+  const auto report = scan_community_folder({simulator_.token, {}});
+  ASSERT_TRUE(report) << report.error().message;
+  EXPECT_EQ(report->message, "4 folder(s) detected.");
+  const auto registry = read_native_registry();
+  for (const auto& entry : registry->document.entries) {
+    EXPECT_EQ(entry.integrity_state, entry.package_name == "x" ? "unknown" : entry.package_name);
+    EXPECT_EQ(entry.checked_at, entry.package_name == "x" ? "" : report->scanned_at);
+  }
+}
+
+}  // namespace
+}  // namespace hub

@@ -1,0 +1,208 @@
+#include "library/installed_addons.hpp"
+
+#include <algorithm>
+#include <tuple>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "base/limits.hpp"
+#include "base/path_rules.hpp"
+#include "library/bundle_recovery.hpp"
+#include "platform/jobs.hpp"
+#include "registry/install_manifest.hpp"
+#include "registry/registry_updates.hpp"
+
+namespace hub {
+namespace {
+
+/// What all packages of a bundle have in common.
+using Release = std::tuple<std::string, std::string, std::string, std::optional<std::string>,
+                           std::optional<std::string>, std::optional<std::string>, std::optional<std::string>>;
+
+Release release_of(const NativeRegistryEntry& entry) {
+  return {entry.addon_id,
+          entry.version,
+          entry.source_checksum,
+          entry.creator_addon_version_id,
+          entry.creator_publication_id,
+          entry.catalog_id,
+          entry.package_profile};
+}
+
+/// A folder that may be a package, as the disk shows it.
+struct PackageFolder {
+  enum { unmanaged, untrusted, managed } kind = unmanaged;
+  std::string name;
+  NativeRegistryEntry entry;  // of a managed one
+  Release release;
+  std::vector<std::string> bundle;  // all packages that belong together, in lower case; empty without a sound list
+};
+
+bool mark(NativeRegistryEntry& entry, std::string_view state) {
+  return std::exchange(entry.integrity_state, std::string(state)) != state;
+}
+
+/// Nothing when the list is malformed or leaves out its own package.
+std::optional<std::vector<std::string>> read_bundle_list(const Json& value, std::string_view own_name) {
+  if (!value.if_array()) return {};
+  std::vector<std::string> names;
+  for (const auto& element : *value.if_array()) {
+    const auto* name = element.if_text();
+    if (!name || !validate_package_name(*name)) return {};
+    names.push_back(to_lower(*name));
+  }
+  const std::unordered_set<std::string> distinct(names.begin(), names.end());
+  if (distinct.size() != names.size() || !distinct.contains(to_lower(own_name))) return {};
+  return names;
+}
+
+PackageFolder read_package_folder(const CommunityTarget& target, const FolderEntry& item) {
+  PackageFolder package{.name = utf8_text(item.name)};
+  if (!validate_package_name(package.name)) return package;
+  const auto file = fs::path(target.path) / item.name / install_manifest_name;
+  if (item.kind == EntryKind::folder && !is_file(file)) return package;
+  package.kind = PackageFolder::untrusted;
+  if (item.kind != EntryKind::folder) return package;
+  const auto manifest = read_bounded_json_file(file, limits::install_manifest, "Talvena install manifest");
+  if (!manifest) return package;
+  auto entry = registry_entry_from_install_manifest(
+      {target.path, target.label, target.target_token, target.simulator_id}, package.name, *manifest);
+  if (!entry) return package;
+  package.kind = PackageFolder::managed;
+  package.entry = *std::move(entry);
+  package.release = release_of(package.entry);
+  if (const auto* list = manifest->find("bundlePackageNames")) {
+    auto bundle = read_bundle_list(*list, package.name);
+    if (bundle) package.bundle = *std::move(bundle);
+    else package.entry.integrity_state = "incomplete";
+  }
+  return package;
+}
+
+std::vector<PackageFolder> read_package_folders(const CommunityTarget& target) {
+  const auto items = list_folder(target.path);
+  if (!items) return {};
+  std::vector<PackageFolder> packages(items->size());
+  ignore(on_all_cores(
+             items->size(),
+             [&](std::size_t i) { return packages[i] = read_package_folder(target, (*items)[i]), Result<void>(); }),
+         "what can't be read is marked");
+  return packages;
+}
+
+/// A folder that two simulators share keeps the one for which the add-on was installed.
+void keep_simulator(NativeRegistryEntry& entry, const NativeRegistryEntry& old,
+                    const std::vector<CommunityTarget>& targets) {
+  const auto kept = std::ranges::find_if(targets, [&](const CommunityTarget& target) {
+    return target.path == entry.target_path && target.target_token && target.target_token == old.target_token;
+  });
+  if (kept == targets.end()) return;
+  entry.target_name = kept->label;
+  entry.target_token = kept->target_token;
+  entry.simulator_id = kept->simulator_id;
+}
+
+bool refresh(NativeRegistryEntry& old, NativeRegistryEntry entry, const std::vector<CommunityTarget>& targets) {
+  entry.checked_at = old.checked_at;
+  if (entry.integrity_state == "unknown") entry.integrity_state = old.integrity_state;
+  keep_simulator(entry, old, targets);
+  if (entry == old) return false;
+  old = std::move(entry);
+  return true;
+}
+
+bool drop_stale_entries(std::vector<NativeRegistryEntry>& entries) {
+  return std::erase_if(entries, [](const NativeRegistryEntry& entry) {
+           return !is_file(fs::path(entry.target_path) / entry.package_name / install_manifest_name);
+         }) != 0;
+}
+
+bool drop_duplicates(std::vector<NativeRegistryEntry>& entries, const std::unordered_set<std::size_t>& duplicates) {
+  std::size_t place = 0;
+  return std::erase_if(entries, [&](const NativeRegistryEntry&) { return duplicates.contains(place++); }) != 0;
+}
+
+using EntriesByName = std::unordered_map<std::string, std::vector<std::size_t>>;
+
+EntriesByName find_entries_of(const std::vector<NativeRegistryEntry>& entries, std::string_view target_key) {
+  EntriesByName found;
+  for (std::size_t i = 0; i < entries.size(); ++i)
+    if (to_lower(entries[i].target_path) == target_key) found[ascii_lower(entries[i].package_name)].push_back(i);
+  return found;
+}
+
+/// All packages of a bundle must be there, and from one release.
+bool mark_incomplete_bundles(std::vector<NativeRegistryEntry>& entries, std::string_view target_key,
+                             const std::vector<PackageFolder>& packages) {
+  std::unordered_map<std::string, const PackageFolder*> by_name;
+  for (const auto& package : packages)
+    if (package.kind == PackageFolder::managed) by_name.emplace(to_lower(package.name), &package);
+  bool changed = false;
+  for (auto& entry : entries) {
+    if (to_lower(entry.target_path) != target_key) continue;
+    const auto own = by_name.find(to_lower(entry.package_name));
+    if (own == by_name.end()) continue;
+    const auto is_whole = [&](const std::string& name) {
+      const auto member = by_name.find(name);
+      return member != by_name.end() && member->second->release == own->second->release;
+    };
+    if (!std::ranges::all_of(own->second->bundle, is_whole)) changed |= mark(entry, "incomplete");
+  }
+  return changed;
+}
+
+bool reconcile_folder(std::vector<NativeRegistryEntry>& entries, const CommunityTarget& target,
+                      const std::vector<CommunityTarget>& targets) {
+  auto packages = read_package_folders(target);
+  const auto target_key = to_lower(target.path);
+  auto known = find_entries_of(entries, target_key);
+  std::unordered_set<std::string> seen;
+  std::unordered_set<std::size_t> duplicates;
+  bool changed = false;
+  for (auto& package : packages) {
+    if (package.kind == PackageFolder::unmanaged) continue;
+    auto& places = known[ascii_lower(package.name)];
+    if (package.kind == PackageFolder::untrusted) {
+      for (const auto place : places) changed |= mark(entries[place], "repair");
+    } else if (!seen.insert(ascii_lower(package.name)).second) {
+      continue;  // Foo and foo are one package for the registry
+    } else if (places.empty()) {
+      places.push_back(entries.size());
+      entries.push_back(std::move(package.entry));
+      changed = true;
+    } else {
+      changed |= refresh(entries[places.front()], std::move(package.entry), targets);
+      duplicates.insert(places.begin() + 1, places.end());
+    }
+  }
+  changed |= drop_duplicates(entries, duplicates);
+  changed |= mark_incomplete_bundles(entries, target_key, packages);
+  return changed;
+}
+
+}  // namespace
+
+Result<std::vector<NativeRegistryEntry>> get_installed_addons() {
+  TRY(const auto targets, detect_community_targets());
+  TRY(recover_interrupted_bundle_operations(targets));
+  std::vector<NativeRegistryEntry> entries;
+  TRY(change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
+    auto& stored = registry.document.entries;
+    const bool changed = reconcile_installed_addons(stored, targets) || registry.needs_rewrite;
+    if (changed) entries = stored;
+    else entries = std::move(stored);
+    return changed;
+  }));
+  return entries;
+}
+
+bool reconcile_installed_addons(std::vector<NativeRegistryEntry>& entries,
+                                const std::vector<CommunityTarget>& targets) {
+  bool changed = drop_stale_entries(entries);
+  std::unordered_set<std::string> visited;
+  for (const auto& target : targets)
+    if (target.exists && visited.insert(target.path).second) changed |= reconcile_folder(entries, target, targets);
+  return changed;
+}
+
+}  // namespace hub

@@ -1,0 +1,127 @@
+#include "library/installed_addons.hpp"
+
+#include <gtest/gtest.h>
+
+#include "base/limits.hpp"
+#include "library/testing.hpp"
+#include "platform/user_folders.hpp"
+
+namespace hub {
+namespace {
+
+class InstalledAddons : public testing::Test {
+ protected:
+  static std::string listed() {
+    const auto entries = get_installed_addons();
+    if (!entries) return entries.error().message;
+    std::string text;
+    for (const auto& entry : *entries)
+      text += entry.package_name + " " + entry.version + " " + entry.integrity_state + ", ";
+    return text;
+  }
+  static Instant written() { return inspect(*resolve_registry_folder() / "installed.json")->modified; }
+
+  InventedSimulator simulator_;
+  const fs::path& community_ = simulator_.community;
+};
+
+TEST_F(InstalledAddons, AreThoseThatStandInTheCommunityFolders) {
+  EXPECT_EQ(listed(), "");
+  simulator_.install("beta", {"a"});
+  simulator_.install("alpha", {"a"});
+  simulator_.write("not ours/a", "a");
+  simulator_.write("a file", "a");
+  simulator_.install("odd.", {"a"});
+  EXPECT_EQ(listed(), "alpha 1.0 unknown, beta 1.0 unknown, ");
+  const auto before = written();
+  EXPECT_EQ(listed(), "alpha 1.0 unknown, beta 1.0 unknown, ");
+  EXPECT_EQ(written(), before);
+
+  const auto entry = get_installed_addons()->front();
+  EXPECT_EQ(entry.target_path, community_.string());
+  EXPECT_EQ(entry.target_token, simulator_.token);
+  EXPECT_EQ(entry.target_name, "MSFS 2024 Steam · Community (compatibilité 2020)");
+
+  simulator_.install("beta", {"a"}, "", "2.0");
+  simulator_.install("aardvark", {});
+  EXPECT_EQ(listed(), "alpha 1.0 unknown, beta 2.0 unknown, aardvark 1.0 unknown, ");
+  EXPECT_EQ(listed(), "aardvark 1.0 unknown, alpha 1.0 unknown, beta 2.0 unknown, ");
+  fs::remove_all(community_ / "alpha");
+  EXPECT_EQ(listed(), "aardvark 1.0 unknown, beta 2.0 unknown, ");
+  fs::rename(community_, simulator_.home / "unplugged");
+  EXPECT_EQ(listed(), "");
+}
+
+TEST_F(InstalledAddons, NeedRepairWhenTheirFolderCannotBeTrusted) {
+  const auto manifest = [&](std::string_view text) { simulator_.write("demo/talvena-install.json", text); };
+  const std::initializer_list<std::pair<std::string_view, std::function<void()>>> damages{
+      {"broken manifest", [&] { manifest("{"); }},
+      {"repeated brackets", [&] { manifest(std::string(200'000, '[')); }},
+      {"another package", [&] { manifest(R"({"id":"a","version":"1","packageName":"Demo","managedFiles":[]})"); }},
+      {"too large", [&] { fs::resize_file(community_ / "demo/talvena-install.json", limits::install_manifest + 1); }},
+      {"link to the manifest",
+       [&] {
+         fs::rename(community_ / "demo/talvena-install.json", simulator_.home / "elsewhere");
+         fs::create_symlink(simulator_.home / "elsewhere", community_ / "demo/talvena-install.json");
+       }},
+      {"link to the folder", [&] {
+         fs::rename(community_ / "demo", simulator_.home / "folder");
+         fs::create_directory_symlink(simulator_.home / "folder", community_ / "demo");
+       }}};
+  for (const auto& [name, damage] : damages) {
+    fs::remove_all(community_ / "demo");
+    EXPECT_EQ(listed(), "");
+    simulator_.install("demo", {"a"});
+    EXPECT_EQ(listed(), "demo 1.0 unknown, ") << name;
+    damage();
+    EXPECT_EQ(listed(), "demo 1.0 repair, ") << name;
+    fs::remove_all(community_ / "demo");
+    simulator_.install("demo", {"a"});
+    EXPECT_EQ(listed(), "demo 1.0 repair, ") << "only an operation clears it";
+  }
+}
+
+TEST_F(InstalledAddons, AreIncompleteWithoutTheirWholeBundle) {
+  const auto bundle = [](std::string_view names) { return fmt::format(R"("bundlePackageNames":{})", names); };
+  simulator_.install("a", {}, bundle(R"(["A","B"])"));
+  EXPECT_EQ(listed(), "a 1.0 incomplete, ");
+  fs::remove_all(community_ / "a");
+  EXPECT_EQ(listed(), "");
+  const auto put = [&](const std::string& name, const std::string& version, const std::string& list) {
+    simulator_.write(fs::path(name) / "talvena-install.json",
+                     fmt::format(R"({{"id":"addon","version":"{}","packageName":"{}","managedFiles":[],{}}})", version,
+                                 name, bundle(list)));
+  };
+  put("a", "1", R"(["a","B"])");
+  put("b", "1", R"(["A","b"])");
+  EXPECT_EQ(listed(), "a 1 unknown, b 1 unknown, ");
+  put("b", "2", R"(["A","b"])");
+  EXPECT_EQ(listed(), "a 1 incomplete, b 2 incomplete, ");
+  for (const std::string list : {"[]", "{}", R"(["b"])", R"(["c","C"])", R"(["c",5])", R"(["c","../d"])"}) {
+    fs::remove_all(community_ / "c");
+    listed();
+    put("c", "1", list);
+    EXPECT_EQ(listed(), "a 1 incomplete, b 2 incomplete, c 1 incomplete, ") << list;
+  }
+}
+
+TEST_F(InstalledAddons, KeepTheSimulatorThatTheyWereInstalledFor) {
+  simulator_.install("demo", {});
+  auto entries = *get_installed_addons();
+  auto other = detect_community_targets()->front();
+  other.simulator_id = "msfs-2020";
+  other.label = "other";
+  other.target_token = "other token";
+  const std::vector both{other, detect_community_targets()->front()};
+  EXPECT_FALSE(reconcile_installed_addons(entries, both));
+  EXPECT_EQ(entries.front().simulator_id, "msfs-2024");
+
+  auto twice = entries;
+  twice.push_back(twice.front());
+  twice.back().package_name = "DEMO";
+  EXPECT_TRUE(reconcile_installed_addons(twice, both));
+  EXPECT_EQ(twice, entries);
+}
+
+}  // namespace
+}  // namespace hub
