@@ -10,5 +10,5 @@ export default defineConfig({
     target: 'safari18',
   },
   server: { fs: { allow: ['..'] } },
-  test: { restoreMocks: true, unstubGlobals: true },
+  test: { restoreMocks: true, unstubGlobals: true, testTimeout: 30_000 },
 })

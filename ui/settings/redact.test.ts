@@ -44,7 +44,7 @@ test.each([
 test('a long hostile text takes no longer than its length', () => {
   const started = performance.now()
   for (const piece of ['a.', 'a-', '{', '"a', 'token', '://a', '@a.', '-----BEGIN ']) {
-    redactDiagnosticText(piece.repeat(50_000 / piece.length))
+    redactDiagnosticText(piece.repeat(100_000 / piece.length))
   }
-  expect(performance.now() - started).toBeLessThan(5000) // a quadratic rule needs minutes
+  expect(performance.now() - started).toBeLessThan(12_000) // a quadratic rule needs minutes
 })

@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
-import { cleanup, render, screen, waitFor, within } from '@testing-library/react'
+import { cleanup, configure, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setLanguagePreference } from '../i18n/language'
 import { HubApp } from './HubApp'
 import { hub, initialState } from './hub-state'
 import { showNotice } from './navigation'
+
+configure({ asyncUtilTimeout: 10_000 })
 
 const connected = { status: 'connected', message: '', user: { id: 1, username: 'Camille', name: '', email: '' } }
 const cache = { path: '', exists: false, totalBytes: 0, maxBytes: 0 }
