@@ -4,7 +4,6 @@
 #include <set>
 
 #include "base/text.hpp"
-#include "base/uuid.hpp"
 #include "catalog/signed_members.hpp"
 #include "simulators/logical_target.hpp"
 
@@ -16,8 +15,6 @@ using Targets = std::vector<std::string>;
 bool lies_in(std::string_view path, std::string_view folder) {
   return path.starts_with(folder) && path.substr(folder.size()).starts_with('/');
 }
-
-bool is_uuid(std::string_view text) { return text.size() == 36 && parse_uuid(text); }
 
 /// The archive's own documents lie in _talvena and are never installed.
 bool is_payload_path(std::string_view path) {
@@ -66,7 +63,7 @@ Result<std::vector<PackageMapping>> read_mappings(const Json& installation) {
   std::set<std::string> served;
   for (const auto& item : *list) {
     PackageMapping mapping;
-    TRY(mapping.source_id, optional_signed_text(item, "sourceId", is_uuid));
+    TRY(mapping.source_id, optional_signed_text(item, "sourceId", is_uuid_text));
     TRY(mapping.source, signed_text(item, "source", is_mapping_source));
     if (mapping.source_id) {
       const auto folder = "sources/" + *mapping.source_id;
@@ -101,7 +98,7 @@ Result<std::vector<InstallRecipe::Operation>> read_operations(const Json& instal
     if (!tree) {
       TRY(operation.source_sha256, optional_signed_text(item, "sourceSha256", is_signed_digest));
     }
-    if (root_folder.empty()) TRY(optional_signed_text(item, "sourceId", is_uuid));
+    if (root_folder.empty()) TRY(optional_signed_text(item, "sourceId", is_uuid_text));
     operations.push_back(std::move(operation));
   }
   return operations;

@@ -4,12 +4,11 @@
 #include <ranges>
 
 #include "base/path_rules.hpp"
+#include "base/uuid.hpp"
 
 namespace hub {
 
 bool is_any_text(std::string_view) { return true; }
-
-bool is_not_empty(std::string_view text) { return !text.empty(); }
 
 bool is_catalog_identifier(std::string_view text) {
   const auto letter_or_digit = [](char c) {
@@ -35,6 +34,8 @@ bool is_signed_path(std::string_view text) {
 bool is_signed_folder_name(std::string_view text) {
   return text.size() <= 191 && !text.contains('/') && is_signed_path(text) && validate_package_name(text);
 }
+
+bool is_uuid_text(std::string_view text) { return text.size() == 36 && parse_uuid(text); }
 
 Result<std::string> signed_text(const Json& object, std::string_view key, TextRule* rule) {
   const auto* member = object.find(key);

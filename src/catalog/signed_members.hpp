@@ -8,19 +8,29 @@
 #include <string_view>
 
 #include "base/json.hpp"
+#include "base/text.hpp"
 
 namespace hub {
 
 using TextRule = bool(std::string_view text);
 
 bool is_any_text(std::string_view text);
-bool is_not_empty(std::string_view text);
 bool is_catalog_identifier(std::string_view text);
 /// 64 lower-case hexadecimal digits.
 bool is_signed_digest(std::string_view text);
 /// A path as the archive and the disk have it, needing no change.
 bool is_signed_path(std::string_view text);
 bool is_signed_folder_name(std::string_view text);
+/// The form with hyphens.
+bool is_uuid_text(std::string_view text);
+/// Something else than white space, and not too much of it.
+template <std::size_t most_characters>
+bool is_short_text(std::string_view text) {
+  return character_count(text) <= most_characters && !trim_white_space(text).empty();
+}
+
+/// The greatest whole number that every reader of JSON holds exactly.
+inline constexpr std::uint64_t greatest_signed_number = (std::uint64_t{1} << 53) - 1;
 
 Result<std::string> signed_text(const Json& object, std::string_view key, TextRule* rule = is_any_text);
 /// Absent, not null, is what stands for nothing.

@@ -1,0 +1,72 @@
+#include "catalog/catalog_state.hpp"
+
+#include <algorithm>
+
+#include "base/limits.hpp"
+#include "base/record.hpp"
+#include "base/time.hpp"
+#include "platform/file_lock.hpp"
+#include "platform/user_folders.hpp"
+
+namespace hub {
+namespace {
+
+constexpr std::string_view file_name = "catalog-state.json", schema = "talvena-hub-catalog-state-1";
+constexpr std::string_view unable_to_read = "Unable to read the catalog trust state: ",
+                           unable_to_save = "Unable to save the catalog trust state: ";
+
+struct AcceptedCatalog {
+  std::string catalog_id;
+  std::uint64_t sequence = 0;
+  std::string signed_payload_sha256;
+  std::string accepted_at;
+};
+BOOST_DESCRIBE_STRUCT(AcceptedCatalog, (), (catalog_id, sequence, signed_payload_sha256, accepted_at))
+
+struct CatalogState {
+  std::string schema_version;
+  std::vector<AcceptedCatalog> catalogs;
+};
+BOOST_DESCRIBE_STRUCT(CatalogState, (), (schema_version, catalogs))
+
+/// Nothing was accepted yet only where there is no file. Taking a damaged one for that would lift the protection.
+Result<CatalogState> read_state(const fs::path& file) {
+  const auto status = inspect(file);
+  if (!status && is_not_found(status.error())) return CatalogState{std::string(schema), {}};
+  if (!status) return std::unexpected(status.error());
+  if (status->kind != EntryKind::file) return fail("it is not a regular file");
+  TRY(const auto bytes, read_file(file, limits::catalog_state));
+  TRY(auto state, parse_record<CatalogState>(bytes));
+  if (state.schema_version != schema) return fail("unknown schema {}", state.schema_version);
+  return state;
+}
+
+Result<void> write_state(const fs::path& folder, const CatalogState& state) {
+  const auto bytes = write_record(state, Layout::indented);
+  if (bytes.size() > limits::catalog_state) return fail("too many catalogs");
+  return publish_file(folder, file_name, bytes, {});
+}
+
+}  // namespace
+
+Result<void> accept_catalog_sequence(std::string_view catalog_id, std::uint64_t sequence,
+                                     std::string_view signed_payload_sha256) {
+  TRY(const auto folder, resolve_catalog_state_folder());
+  TRY(create_folders(folder).or_say(unable_to_save));
+  TRY(const auto lock, FileLock::wait(folder / ".sequence.lock", LockMode::exclusive).or_say(unable_to_save));
+  TRY(auto state, read_state(folder / file_name).or_say(unable_to_read));
+
+  const auto known = std::ranges::find(state.catalogs, catalog_id, &AcceptedCatalog::catalog_id);
+  auto& accepted = known == state.catalogs.end() ? state.catalogs.emplace_back() : *known;
+  if (sequence < accepted.sequence)
+    return fail("Catalog trust sequence went back from {} to {}; the older catalog was refused.", accepted.sequence,
+                sequence);
+  if (sequence == accepted.sequence) {
+    if (signed_payload_sha256 == accepted.signed_payload_sha256) return {};
+    return fail("Catalog trust sequence {} was reused for another catalog.", sequence);
+  }
+  accepted = {std::string(catalog_id), sequence, std::string(signed_payload_sha256), now_rfc3339()};
+  return write_state(folder, state).or_say(unable_to_save);
+}
+
+}  // namespace hub

@@ -1,0 +1,63 @@
+#include "catalog/catalog_state.hpp"
+
+#include <fstream>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "platform/testing.hpp"
+
+namespace hub {
+namespace {
+
+class CatalogState : public testing::Test {
+ protected:
+  static std::string refusal(std::uint64_t sequence, std::string_view digest) {
+    const auto accepted = accept_catalog_sequence("talvena", sequence, digest);
+    return accepted ? "" : accepted.error().message;
+  }
+
+  TemporaryFolder folder;
+  ScopedVariable variable{"TALVENA_HUB_CREATOR_SECURITY_STATE_DIR", folder.path().c_str()};
+  const fs::path file = folder / "catalog-state.json";
+};
+
+TEST_F(CatalogState, NeverGoesBack) {
+  EXPECT_EQ(refusal(42, "a"), "");
+  EXPECT_EQ(refusal(42, "a"), "");
+  EXPECT_EQ(refusal(41, "b"), "Catalog trust sequence went back from 42 to 41; the older catalog was refused.");
+  EXPECT_EQ(refusal(42, "b"), "Catalog trust sequence 42 was reused for another catalog.");
+  EXPECT_TRUE(accept_catalog_sequence("another", 1, "c"));
+  EXPECT_EQ(refusal(43, "b"), "");
+  EXPECT_EQ(refusal(42, "a"), "Catalog trust sequence went back from 43 to 42; the older catalog was refused.");
+}
+
+TEST_F(CatalogState, TakesNoDamagedRecordForAFreshStart) {
+  ASSERT_EQ(refusal(42, "a"), "");
+  std::ofstream(file) << "{}";
+  EXPECT_EQ(refusal(43, "b"), "Unable to read the catalog trust state: missing field `schemaVersion`");
+  std::ofstream(file) << R"({"schemaVersion": "talvena-hub-catalog-state-2", "catalogs": []})";
+  EXPECT_EQ(refusal(43, "b"), "Unable to read the catalog trust state: unknown schema talvena-hub-catalog-state-2");
+  fs::remove(file);
+  fs::create_symlink("elsewhere", file);
+  EXPECT_EQ(refusal(43, "b"), "Unable to read the catalog trust state: it is not a regular file");
+}
+
+TEST_F(CatalogState, KeepsTheHighestOfManyAtOnce) {
+  std::vector<std::jthread> threads;
+  for (std::uint64_t first = 1; first <= 4; ++first)
+    threads.emplace_back([first] {
+      for (auto sequence = first; sequence <= 80; sequence += 4) {
+        const auto digest = std::to_string(sequence);
+        const auto accepted = accept_catalog_sequence("talvena", sequence, digest);
+        if (accepted) continue;
+        EXPECT_TRUE(accepted.error().message.contains("went back"));
+      }
+    });
+  threads.clear();
+  EXPECT_EQ(refusal(80, "80"), "");
+  EXPECT_NE(refusal(79, "79"), "");
+}
+
+}  // namespace
+}  // namespace hub

@@ -1,0 +1,47 @@
+#pragma once
+// Fetches the signed catalogue and its publications. Nothing that fails a check is kept anywhere.
+
+#include "catalog/trust_store.hpp"
+
+namespace hub {
+
+struct CreatorCatalogResponse {
+  std::string catalog_json;  // letter for letter as received: the page compares its digest
+  std::string catalog_url;   // as asked for
+  CatalogTrustProof trust;
+};
+BOOST_DESCRIBE_STRUCT(CreatorCatalogResponse, (), (catalog_json, catalog_url, trust))
+
+struct CreatorPublicationResponse {
+  std::string publication_json;
+  std::string catalog_url;
+  CatalogTrustProof trust;  // of the index as it is now
+};
+BOOST_DESCRIBE_STRUCT(CreatorPublicationResponse, (), (publication_json, catalog_url, trust))
+
+inline constexpr std::string_view retired_access =
+    "L’ancien accès au catalogue a été retiré. Actualisez le catalogue du Hub.";
+
+/// Loads the index from its one route; an unchanged one costs a question without an answer's body.
+Result<CreatorCatalogResponse> load_compact_catalog_index(const std::string& address,
+                                                          std::string_view label = "compact Creator catalog");
+
+/// Loads the index behind an earlier trust id anew, then the publication that it lists.
+Result<CreatorPublicationResponse> load_creator_publication(const std::string& trust_id,
+                                                            const std::string& publication_id);
+
+/// Judges an index that the caller has already. Asks no network.
+Result<CatalogTrustProof> verify_submitted_catalog_document(std::string_view text, const std::string& address);
+
+struct RefreshedInstall {
+  std::string catalog_trust_id, download_url;
+  SignedInstallAuthorization authorization;
+};
+
+/// The install gate over the catalogue as it is now. The answer's trust id and address take the place of the query's.
+Result<RefreshedInstall> refresh_signed_catalog_before_install(CatalogInstallQuery query);
+
+/// The same for a folder that is already there.
+Result<SignedInstallAuthorization> refresh_signed_catalog_for_adoption(CatalogInstallQuery query);
+
+}  // namespace hub

@@ -1,0 +1,53 @@
+#include "catalog/creator_signature.hpp"
+
+#include <algorithm>
+#include <array>
+
+#include "base/digest.hpp"
+#include "base/settings.hpp"
+#include "base/signature.hpp"
+
+namespace hub {
+namespace {
+
+template <std::size_t size>
+std::optional<std::array<std::uint8_t, size>> decode(std::string_view base64) {
+  const auto bytes = decode_base64(base64);
+  if (!bytes || bytes->size() != size) return {};
+  std::array<std::uint8_t, size> array;
+  std::ranges::copy(*bytes, array.begin());
+  return array;
+}
+
+bool is_signed_by_maker(std::string_view message, std::string_view signature) {
+  const auto key_bytes = decode<32>(settings::catalog_public_key);
+  const auto key = key_bytes ? parse_ed25519_public_key(*key_bytes) : std::nullopt;
+  const auto value = decode<64>(signature);
+  return key && value && verify_ed25519_strict(*key, message, *value);
+}
+
+}  // namespace
+
+Result<std::string> verify_creator_signature(const Json& signed_payload, const Json& signature,
+                                             std::string_view label) {
+  const auto text = [&](std::string_view key) {
+    const auto* member = signature.find(key);
+    return member ? member->if_text() : nullptr;
+  };
+  const auto *digest = text("signedPayloadSha256"), *value = text("value");
+  const auto says = [&](std::string_view key, std::string_view expected) {
+    const auto* found = text(key);
+    return found && *found == expected;
+  };
+  const auto* members = signature.if_object();
+  if (!members || members->size() != 5 || !digest || !value || !says("algorithm", "Ed25519") ||
+      !says("canonicalization", "RFC8785") || !says("keyId", settings::catalog_key_id))
+    return fail("{} signature contract is not trusted.", label);
+
+  TRY(const auto bytes, canonical_json_bytes(signed_payload));
+  if (sha256_lower_hex(bytes) != *digest) return fail("{} signature does not match its payload.", label);
+  if (!is_signed_by_maker(bytes, *value)) return fail("{} signature verification failed.", label);
+  return *digest;
+}
+
+}  // namespace hub
