@@ -159,34 +159,38 @@ export const revealDocumentation = async (installationId: string): Promise<void>
 
 // ---- downloads and caches ---------------------------------------------------------------------------------------
 
+/** What is known of a cache that was not looked at. */
+export const unknownDownloadCache = (message: string): DownloadCacheStatus => ({
+  path: '',
+  exists: false,
+  packageCount: 0,
+  totalBytes: 0,
+  maxBytes: 0,
+  overLimit: false,
+  message,
+})
+export const unknownInstallerCache = (message: string): InstallerCacheStatus => ({
+  path: '',
+  exists: false,
+  installerCount: 0,
+  totalBytes: 0,
+  partialCount: 0,
+  partialBytes: 0,
+  maxInstallers: 0,
+  maxBytes: 0,
+  overLimit: false,
+  message,
+})
+
 const downloadCache = async (command: string): Promise<DownloadCacheStatus> =>
   isNativeRuntime()
     ? invokeNativeCommand(command)
-    : {
-        path: '',
-        exists: false,
-        packageCount: 0,
-        totalBytes: 0,
-        maxBytes: 0,
-        overLimit: false,
-        message: translate('Le cache natif est disponible dans Talvena Hub desktop.'),
-      }
+    : unknownDownloadCache(translate('Le cache natif est disponible dans Talvena Hub desktop.'))
 
 const installerCache = async (command: string): Promise<InstallerCacheStatus> =>
   isNativeRuntime()
     ? invokeNativeCommand(command)
-    : {
-        path: '',
-        exists: false,
-        installerCount: 0,
-        totalBytes: 0,
-        partialCount: 0,
-        partialBytes: 0,
-        maxInstallers: 0,
-        maxBytes: 0,
-        overLimit: false,
-        message: translate('Le cache installeur est disponible dans Talvena Hub desktop.'),
-      }
+    : unknownInstallerCache(translate('Le cache installeur est disponible dans Talvena Hub desktop.'))
 
 export const getDownloadCacheStatus = () => downloadCache('get_download_cache_status')
 export const clearDownloadCache = () => downloadCache('clear_download_cache')

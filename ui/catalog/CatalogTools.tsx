@@ -2,6 +2,7 @@ import { ChevronDown, Search, X } from 'lucide-react'
 import { type KeyboardEvent, type RefObject, useMemo } from 'react'
 import { translate } from '../i18n/translate'
 import { type CatalogFilters, useHub } from '../shell/hub-state'
+import { Choice } from '../shell/parts/Choice'
 import { Icon } from '../shell/parts/Icon'
 import { simulatorIds } from './simulators'
 import { addonTypes } from './display-index'
@@ -49,25 +50,8 @@ type SelectProps = {
 
 const FilterSelect = ({ label, filter, options }: SelectProps) => {
   const value = useHub((state) => state.catalogFilters[filter])
-  return (
-    <label className="labelled">
-      <span>{label}</span>
-      <span className="select">
-        <select
-          className="field"
-          value={value}
-          onChange={(event) => changeFilters({ [filter]: event.target.value } as Partial<CatalogFilters>)}
-        >
-          {options.map(([option, text]) => (
-            <option key={option} value={option}>
-              {text}
-            </option>
-          ))}
-        </select>
-        <Icon of={ChevronDown} />
-      </span>
-    </label>
-  )
+  const change = (chosen: string) => changeFilters({ [filter]: chosen } as Partial<CatalogFilters>)
+  return <Choice label={label} value={value} options={options} onChange={change} />
 }
 
 const AdvancedSearch = () => {

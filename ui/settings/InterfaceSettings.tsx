@@ -1,38 +1,8 @@
-import { ChevronDown } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
 import { setLanguagePreference, useLanguagePreference } from '../i18n/language'
 import { translate } from '../i18n/translate'
-import { Icon } from '../shell/parts/Icon'
+import { Choice } from '../shell/parts/Choice'
 import { appearanceStore, useAppearance } from '../theme/appearance-store'
-
-type ChoiceProps = {
-  label: string
-  value: string
-  options: readonly (readonly [value: string, text: string])[]
-  onChange: (value: string) => void
-  describedBy?: string
-}
-
-const Choice = ({ label, value, options, onChange, describedBy }: ChoiceProps) => (
-  <label className="labelled">
-    <span>{label}</span>
-    <span className="select">
-      <select
-        className="field"
-        value={value}
-        aria-describedby={describedBy}
-        onChange={(event) => onChange(event.target.value)}
-      >
-        {options.map(([option, text]) => (
-          <option key={option} value={option}>
-            {text}
-          </option>
-        ))}
-      </select>
-      <Icon of={ChevronDown} />
-    </span>
-  </label>
-)
 
 const Setting = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="setting panel">

@@ -1,30 +1,13 @@
 import { hub, type Work } from './hub-state'
 
+const changesFiles: Work[] = ['files', 'run', 'targetChoice', 'scan', 'cacheClearing', 'account']
+const replacesHub: Work[] = ['releasePreparation', 'releaseInstallation']
+
 /** What keeps an action from starting. */
 const refusedDuring = {
-  setup: [
-    'files',
-    'run',
-    'targetChoice',
-    'scan',
-    'cacheClearing',
-    'account',
-    'list',
-    'releasePreparation',
-    'releaseInstallation',
-  ],
-  recovery: [
-    'files',
-    'run',
-    'targetChoice',
-    'scan',
-    'cacheClearing',
-    'account',
-    'catalogLoad',
-    'releasePreparation',
-    'releaseInstallation',
-  ],
-  releaseCheck: ['releaseCheck', 'releasePreparation', 'releaseInstallation'],
+  setup: [...changesFiles, ...replacesHub, 'list'],
+  recovery: [...changesFiles, ...replacesHub, 'catalogLoad'],
+  releaseCheck: [...replacesHub, 'releaseCheck'],
   cacheStatus: ['cacheClearing'],
 } satisfies Record<string, Work[]>
 

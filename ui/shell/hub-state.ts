@@ -10,6 +10,7 @@ import type {
   SelectedTarget,
   SimulatorId,
 } from '../bridge/records'
+import { unknownDownloadCache, unknownInstallerCache } from '../bridge/commands'
 import { translate } from '../i18n/translate'
 import type { OperationRecord } from '../install/operation-record'
 import { hubVersion } from '../lib/settings'
@@ -122,27 +123,8 @@ export const initialState = (): HubState => ({
     message: 'Recherche des mises à jour du Hub.',
     updateAvailable: false,
   },
-  downloadCache: {
-    path: '',
-    exists: false,
-    packageCount: 0,
-    totalBytes: 0,
-    maxBytes: 0,
-    overLimit: false,
-    message: 'Cache non inspecte.',
-  },
-  installerCache: {
-    path: '',
-    exists: false,
-    installerCount: 0,
-    totalBytes: 0,
-    partialCount: 0,
-    partialBytes: 0,
-    maxInstallers: 0,
-    maxBytes: 0,
-    overLimit: false,
-    message: 'Cache installeur non inspecte.',
-  },
+  downloadCache: unknownDownloadCache('Cache non inspecte.'),
+  installerCache: unknownInstallerCache('Cache installeur non inspecte.'),
 })
 
 export const hub = createStore<HubState>(initialState())
