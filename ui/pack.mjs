@@ -44,7 +44,15 @@ for (const [path, bytes] of files) {
   if (!contentType) throw new Error(`No content type is known for ${path}.`)
   const file = `${path.slice(1)}.br`
   mkdirSync(dirname(join(packed, file)), { recursive: true })
-  writeFileSync(join(packed, file), brotliCompressSync(bytes, { params: { [constants.BROTLI_PARAM_SIZE_HINT]: bytes.length } }))
-  assets.push({ path, contentType, file, ...(extname(path) === '.js' && { scriptSha256: scriptDigest(path).slice(7) }) })
+  writeFileSync(
+    join(packed, file),
+    brotliCompressSync(bytes, { params: { [constants.BROTLI_PARAM_SIZE_HINT]: bytes.length } }),
+  )
+  assets.push({
+    path,
+    contentType,
+    file,
+    ...(extname(path) === '.js' && { scriptSha256: scriptDigest(path).slice(7) }),
+  })
 }
 writeFileSync(join(packed, 'assets.json'), `${JSON.stringify(assets, null, 2)}\n`)

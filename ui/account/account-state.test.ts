@@ -41,10 +41,22 @@ test('an account that cannot be read at the start says why', async () => {
 })
 
 test.each([
-  [{ status: 'synced', message: 'À jour.', sequence: 7, acceptedAt: 't' }, { lastSyncStatus: 'ok', lastSyncAt: 't', nextSequence: 8 }],
-  [{ status: 'unauthorized', message: 'Reconnectez.' }, { status: 'error', lastSyncStatus: 'unauthorized' }],
-  [{ status: 'offline', message: 'Hors ligne.' }, { status: 'connected', lastSyncStatus: 'offline' }],
-  [{ status: 'strange', message: '?' }, { status: 'connected', lastSyncStatus: 'error' }],
+  [
+    { status: 'synced', message: 'À jour.', sequence: 7, acceptedAt: 't' },
+    { lastSyncStatus: 'ok', lastSyncAt: 't', nextSequence: 8 },
+  ],
+  [
+    { status: 'unauthorized', message: 'Reconnectez.' },
+    { status: 'error', lastSyncStatus: 'unauthorized' },
+  ],
+  [
+    { status: 'offline', message: 'Hors ligne.' },
+    { status: 'connected', lastSyncStatus: 'offline' },
+  ],
+  [
+    { status: 'strange', message: '?' },
+    { status: 'connected', lastSyncStatus: 'error' },
+  ],
   [{ status: 'disconnected', message: 'Aucun.' }, connected],
 ])('after an install, the answer %j shows in the account', async (result, shown) => {
   hub.setState({ hubAccount: connected })

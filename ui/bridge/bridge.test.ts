@@ -1,7 +1,14 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { setLanguagePreference } from '../i18n/language'
 import { nativeModeMarker } from '../lib/settings'
-import { installAddon, installQueueBridge, querySavedAddons, revealCommunityFolder, scanCommunityFolder, uninstallAddon } from './commands'
+import {
+  installAddon,
+  installQueueBridge,
+  querySavedAddons,
+  revealCommunityFolder,
+  scanCommunityFolder,
+  uninstallAddon,
+} from './commands'
 import { HubNativeError, toHubNativeError } from './errors'
 import { listen, receiveEvents } from './host'
 import type { BridgeAddon, NativeRegistryEntry, SelectedTarget } from './records'

@@ -179,16 +179,7 @@ export type InstallerCacheStatus = {
 }
 
 export type InstallStage =
-  | 'queued'
-  | 'prepare'
-  | 'cache'
-  | 'download'
-  | 'verify'
-  | 'extract'
-  | 'manifest'
-  | 'deploy'
-  | 'done'
-  | 'cancelled'
+  'queued' | 'prepare' | 'cache' | 'download' | 'verify' | 'extract' | 'manifest' | 'deploy' | 'done' | 'cancelled'
 
 export type InstallProgressEvent = {
   operationId: string
@@ -252,13 +243,7 @@ export type QueueSimulatorId = 'msfs2020' | 'msfs2024'
 export type QueueTarget = { simulatorId: QueueSimulatorId; targetToken: string }
 export type QueueLocalTarget = QueueTarget & { completed: boolean }
 export type QueueItemStatus =
-  | 'pending'
-  | 'claimed'
-  | 'downloading'
-  | 'installing'
-  | 'completed'
-  | 'blocked'
-  | 'cancelled'
+  'pending' | 'claimed' | 'downloading' | 'installing' | 'completed' | 'blocked' | 'cancelled'
 
 export type QueueItem = {
   id: string

@@ -1,4 +1,4 @@
-import { Paintbrush, Plane, Mountain, Wrench } from 'lucide-react'
+import { Mountain, Paintbrush, Plane, Wrench } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { Icon } from '../shell/parts/Icon'
 import type { CatalogAddon } from './addon'

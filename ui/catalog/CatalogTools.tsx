@@ -4,9 +4,9 @@ import { translate } from '../i18n/translate'
 import { type CatalogFilters, useHub } from '../shell/hub-state'
 import { Choice } from '../shell/parts/Choice'
 import { Icon } from '../shell/parts/Icon'
-import { simulatorIds } from './simulators'
 import { addonTypes } from './display-index'
 import { changeFilters, clearFilters, countAdvancedFilters, isFiltered } from './selection'
+import { simulatorIds } from './simulators'
 import { simulatorNames, typeNames } from './words'
 
 type SearchField = { field: RefObject<HTMLInputElement | null> }

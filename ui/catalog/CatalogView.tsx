@@ -98,7 +98,7 @@ const Workspace = () => {
     [registry, target],
   )
   const selected = addons.find(({ id }) => id === selectedId) ?? addons[0]
-  const position = found.findIndex((addon) => addon === selected)
+  const position = selected ? found.indexOf(selected) : -1
   const pages = usePages(found, {
     size: 24,
     resetOn: JSON.stringify(filters),

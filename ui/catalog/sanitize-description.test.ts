@@ -30,7 +30,7 @@ test.each([
   [`<b>${'x'.repeat(200_000)}</b>`, 'nothing'],
   [`${'<i>'.repeat(59)}x`, `${'<i>'.repeat(59)}x${'</i>'.repeat(59)}`],
   [`${'<i>'.repeat(60)}x`, 'nothing'],
-  ['<br>'.repeat(10_000) + 'x', 'nothing'],
+  [`${'<br>'.repeat(10_000)}x`, 'nothing'],
 ])('%.60s', (html, expected) => expect(write(sanitizeDescriptionHtml(html))).toBe(expected))
 
 test.each([

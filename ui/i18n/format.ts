@@ -49,7 +49,6 @@ export const formatDuration = (seconds: number): string => {
   return `${Math.trunc(whole / 3600)} h ${Math.trunc((whole % 3600) / 60)} min`
 }
 
-
 const day = 86_400
 const spans = [
   ['year', 365 * day],
@@ -72,7 +71,8 @@ export const formatMoment = (time: number, now: number): { relative: string; abs
     minute: '2-digit',
   }).format(date)
   const seconds = Math.max(0, Math.floor((now - time) / 1000))
-  if (seconds < 5) return { relative: new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(0, 'second'), absolute }
+  if (seconds < 5)
+    return { relative: new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(0, 'second'), absolute }
   const [unit, length] = spans.find(([, span]) => seconds >= span) ?? (['second', 1] as const)
   const count = Math.floor(seconds / length)
   const relative = new Intl.RelativeTimeFormat(locale).format(-(unit === 'month' ? Math.min(11, count) : count), unit)

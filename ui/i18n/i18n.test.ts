@@ -1,5 +1,12 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { formatDownloadSize, formatDuration, formatFileSize, formatShortDate, formatTransferBytes, formatTransferRate } from './format'
+import {
+  formatDownloadSize,
+  formatDuration,
+  formatFileSize,
+  formatShortDate,
+  formatTransferBytes,
+  formatTransferRate,
+} from './format'
 import { resolveLanguage, setLanguagePreference } from './language'
 import { englishTranslations, translate } from './translate'
 

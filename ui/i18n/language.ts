@@ -5,7 +5,8 @@ export type Language = 'fr' | 'en'
 export type LanguagePreference = Language | 'auto'
 
 const storageKey = 'talvena-hub-language'
-const isPreference = (value: unknown): value is LanguagePreference => value === 'fr' || value === 'en' || value === 'auto'
+const isPreference = (value: unknown): value is LanguagePreference =>
+  value === 'fr' || value === 'en' || value === 'auto'
 
 const stored = readStored(storageKey)
 let preference: LanguagePreference = isPreference(stored) ? stored : 'auto'

@@ -15,7 +15,9 @@ const asKey = (template: string) => {
 }
 
 test('every French text in the source has its English', () => {
-  const calls = sources.flatMap((source) => [...source.matchAll(/\btranslate\(\s*('(?:[^'\\]|\\.)*'|"(?:[^"\\]|\\.)*")/g)])
+  const calls = sources.flatMap((source) => [
+    ...source.matchAll(/\btranslate\(\s*('(?:[^'\\]|\\.)*'|"(?:[^"\\]|\\.)*")/g),
+  ])
   const templates = sources.flatMap((source) => [...source.matchAll(/\btranslate`([^`]*)`/g)])
   const texts = [...calls.map(([, text]) => unquoted(text ?? '')), ...templates.map(([, text]) => asKey(text ?? ''))]
   expect(texts.length).toBeGreaterThan(100)

@@ -46,7 +46,11 @@ export const DashboardView = () => {
           label={translate('Mises à jour disponibles')}
           onClick={openLibrary}
         />
-        <Metric value={status === 'ready' ? addons : undefined} label={translate('Au catalogue')} onClick={openCatalog} />
+        <Metric
+          value={status === 'ready' ? addons : undefined}
+          label={translate('Au catalogue')}
+          onClick={openCatalog}
+        />
       </div>
     </div>
   )

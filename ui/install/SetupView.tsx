@@ -17,9 +17,7 @@ export const SetupView = () => {
       </div>
       <div className="wizard-step">
         <h2>{translate('Bienvenue dans Talvena Hub')}</h2>
-        <p>
-          {translate('Téléchargez, installez et gérez vos add-ons pour Microsoft Flight Simulator 2020 et 2024.')}
-        </p>
+        <p>{translate('Téléchargez, installez et gérez vos add-ons pour Microsoft Flight Simulator 2020 et 2024.')}</p>
         <button type="button" className="button primary" onClick={() => navigateTo('catalog')}>
           {translate('Parcourir le catalogue')}
         </button>

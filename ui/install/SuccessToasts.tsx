@@ -33,7 +33,14 @@ const Confirmation = ({ record }: { record: OperationRecord }) => {
     navigateTo('downloads')
   }
   return (
-    <div className="floating toast" onPointerEnter={hold} onPointerLeave={release} onFocus={hold} onBlur={release}>
+    <div
+      className="floating toast"
+      role="group"
+      onPointerEnter={hold}
+      onPointerLeave={release}
+      onFocus={hold}
+      onBlur={release}
+    >
       <Icon of={CircleCheck} />
       <div>
         <strong>{titleOf(record)}</strong>

@@ -1,6 +1,7 @@
 /** The one action that an add-on offers in its present state. */
-import type { NativeRegistryEntry } from '../bridge/records'
+
 import { isNativeRuntime } from '../bridge/host'
+import type { NativeRegistryEntry } from '../bridge/records'
 import { type CatalogAddon, isHydratable } from '../catalog/addon'
 import { installBlockReason } from '../catalog/install-plan'
 import type { IntegrityState } from '../catalog/install-state'

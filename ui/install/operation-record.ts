@@ -1,17 +1,7 @@
 import type { InstallProgressEvent } from '../bridge/records'
 
 export type OperationAction =
-  | 'install'
-  | 'update'
-  | 'repair'
-  | 'uninstall'
-  | 'review'
-  | 'adopt'
-  | 'queue'
-  | 'scan'
-  | 'resolve'
-  | 'link'
-  | 'release'
+  'install' | 'update' | 'repair' | 'uninstall' | 'review' | 'adopt' | 'queue' | 'scan' | 'resolve' | 'link' | 'release'
 
 export type OperationRecord = {
   /** For installs also the id of the native operation. */

@@ -99,7 +99,10 @@ test.each<[Partial<NewOperation>, string]>([
     'La recherche des add-ons n’a pas pu être terminée. Réessayez depuis Add-ons installés.',
   ],
   [{ message: `Digest ${'ab'.repeat(32)}` }, 'Opération en cours…'],
-  [{ action: 'review', status: 'done', message: 'Receipt stored' }, 'Vérification terminée. Consultez le résultat du test.'],
+  [
+    { action: 'review', status: 'done', message: 'Receipt stored' },
+    'Vérification terminée. Consultez le résultat du test.',
+  ],
   [{ message: ' Installation dans MSFS ' }, 'Installation dans MSFS'],
   [{ message: 'constructor' }, 'constructor'],
 ])('%j is told as %s', (changes, text) => expect(operationMessage(record(changes))).toBe(text))

@@ -39,9 +39,7 @@ export const stageStep = (stage: InstallStage | undefined): number | undefined =
 
 const isCount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0
 const ratio = (processed: unknown, total: unknown): number | undefined =>
-  isCount(processed) && isCount(total) && total > 0
-    ? Math.min(100, Math.floor((processed / total) * 100))
-    : undefined
+  isCount(processed) && isCount(total) && total > 0 ? Math.min(100, Math.floor((processed / total) * 100)) : undefined
 
 /** Of the present step, not of the whole operation. */
 export const stagePercent = (record: OperationRecord): number | undefined => {
@@ -97,7 +95,8 @@ const nativeMessages: Record<string, string> = {
   'Ecriture du manifeste': 'Enregistrement de l’installation…',
   'Registre local mis a jour': 'Installation enregistrée dans la bibliothèque.',
   Adopte: 'Installation ajoutée à la bibliothèque.',
-  'Adoption interrompue': 'L’installation n’a pas pu être ajoutée. Relancez la détection du dossier MSFS, puis réessayez.',
+  'Adoption interrompue':
+    'L’installation n’a pas pu être ajoutée. Relancez la détection du dossier MSFS, puis réessayez.',
   Annule: 'Opération annulée.',
 }
 

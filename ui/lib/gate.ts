@@ -16,7 +16,8 @@ export class Gate {
       return await job()
     } finally {
       const next = this.#waiting.shift()
-      if (next) next() // hands its place over
+      if (next)
+        next() // hands its place over
       else this.#running--
     }
   }

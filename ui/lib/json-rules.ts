@@ -11,5 +11,8 @@ export const hasExactKeys = (value: JsonObject, keys: readonly string[]): boolea
 export const hasOnlyKeys = (value: JsonObject, keys: readonly string[]): boolean =>
   Object.keys(value).every((key) => keys.includes(key))
 
-export const isSafeInteger = (value: unknown, min = Number.MIN_SAFE_INTEGER, max = Number.MAX_SAFE_INTEGER): value is number =>
-  Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max
+export const isSafeInteger = (
+  value: unknown,
+  min = Number.MIN_SAFE_INTEGER,
+  max = Number.MAX_SAFE_INTEGER,
+): value is number => Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max

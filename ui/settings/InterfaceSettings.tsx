@@ -59,9 +59,7 @@ export const LanguageSettings = () => (
       onChange={setLanguagePreference}
     />
     <p className="note">
-      {translate(
-        'En mode automatique : français si le système est en français, anglais pour les autres langues.',
-      )}
+      {translate('En mode automatique : français si le système est en français, anglais pour les autres langues.')}
     </p>
   </Setting>
 )

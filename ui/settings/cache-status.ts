@@ -2,7 +2,7 @@ import { getDownloadCacheStatus, getInstallerCacheStatus } from '../bridge/comma
 import { translate } from '../i18n/translate'
 import { Generation } from '../lib/generation'
 import { mayStart } from '../shell/busy'
-import { hub, type HubState } from '../shell/hub-state'
+import { type HubState, hub } from '../shell/hub-state'
 import { showNotice } from '../shell/navigation'
 
 // A cache is not read while it is being cleared: the answer of the clearing is newer.

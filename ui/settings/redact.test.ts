@@ -6,7 +6,10 @@ const jwt = 'eyJhbGciOiJub25lIn0.eyJzdWIiOiIxIn0.c2ln'
 test.each([
   ['{"accessToken":"abc","name":"x"}', '{"accessToken":"[masqué]","name":"x"}'],
   ['["Cookie","a=1","b=2"]', '["Cookie","[masqué]","[masqué]"]'],
-  ['{"keyId":"k","sessions":2,"nested":[{"phpSessId":"s"}]}', '{"keyId":"k","sessions":2,"nested":[{"phpSessId":"[masqué]"}]}'],
+  [
+    '{"keyId":"k","sessions":2,"nested":[{"phpSessId":"s"}]}',
+    '{"keyId":"k","sessions":2,"nested":[{"phpSessId":"[masqué]"}]}',
+  ],
   ['{"note":"token=abc"}', '{"note":"token=[masqué]"}'],
   ['Authorization: Bearer abc def, more', 'Authorization: [masqué]'],
   ['X-Api-Key: a, b\nnext line', 'X-Api-Key: [masqué]\nnext line'],
@@ -14,7 +17,10 @@ test.each([
   ['token=abc&page=2', 'token=[masqué]&[masqué]'],
   ["{ password: 'it\\'s', b: 1", '{ password: "[masqué]", b: 1'],
   ['sent Basic dXNlcg== today', 'sent Basic [masqué] today'],
-  ['https://me:pw@host.example:8080/api/tokens/abc/x?a=1#b', 'https://host.example:8080/api/tokens/[masqué]/x?[masqué]#[masqué]'],
+  [
+    'https://me:pw@host.example:8080/api/tokens/abc/x?a=1#b',
+    'https://host.example:8080/api/tokens/[masqué]/x?[masqué]#[masqué]',
+  ],
   ['https://[broken/x', '[adresse masquée]'],
   ['GET /sessions/abc/files', 'GET /sessions/[masqué]/files'],
   [`got ${jwt}.`, 'got [jeton masqué].'],

@@ -107,7 +107,7 @@ const redactAddress = (address: string): string => {
   const path = segments
     .map((segment, i) => (segment !== '' && secretSegment.test(decoded(segments[i - 1] ?? '')) ? mask : segment))
     .join('/')
-      .replaceAll(encodeURI(mask).replace('%5B', '[').replace('%5D', ']'), mask)
+    .replaceAll(encodeURI(mask).replace('%5B', '[').replace('%5D', ']'), mask)
   return `${url.protocol}//${url.host}${path}${url.search && `?${mask}`}${url.hash && `#${mask}`}`
 }
 
@@ -126,7 +126,7 @@ const redactFreeText = (text: string): string =>
     })
     .replace(/(?<![\w.%+-])([.%+-]*)\w[\w.%+-]*@[a-z\d.-]+\.[a-z]{2,}\b/gi, '$1[adresse e-mail masquée]')
 
-const keyBlock = /-----BEGIN [^-]*(?:PRIVATE KEY|SECRET)[^-]*-----[^]*?(?:-----END [^-]*-----|$)/gi
+const keyBlock = /-----BEGIN [^-]*(?:PRIVATE KEY|SECRET)[^-]*-----.*?(?:-----END [^-]*-----|$)/gis
 
 /** Embedded JSON is masked by its structure, the text around it by what it looks like. */
 const redactText = (source: string, depth: number): string => {

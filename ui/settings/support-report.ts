@@ -27,7 +27,9 @@ export const buildSupportReport = (inputs: ReportInputs, now = new Date()): stri
     `${translate('Compte')}: ${account.status}`,
     `${translate('Offre de téléchargement')}: ${account.downloadPolicy?.tier ?? 'unknown'}`,
     `${translate('Simulateur')}: ${target?.simulatorId ?? 'unknown'} / ${target?.logicalTarget ?? 'unknown'}`,
-    ...(addon ? [`Add-on: ${addon.name.slice(0, 256)} / ${addon.version.slice(0, 64)} (${addon.id.slice(0, 64)})`] : []),
+    ...(addon
+      ? [`Add-on: ${addon.name.slice(0, 256)} / ${addon.version.slice(0, 64)} (${addon.id.slice(0, 64)})`]
+      : []),
     `${translate('Dernière erreur')}: ${error.slice(0, maxErrorLength)}`,
     ...timingSummaryLines(),
     '',

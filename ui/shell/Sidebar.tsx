@@ -58,7 +58,10 @@ const activityDetail = (operations: HubState['operations']) => {
   const shown = shownOperations(operations)
   const running = shown.filter(isRunning).length
   const failed = shown.filter(({ status }) => status === 'error').length
-  const detail = [running && translate`${running} en cours`, failed && translate`${failed} erreur${failed > 1 ? 's' : ''}`]
+  const detail = [
+    running && translate`${running} en cours`,
+    failed && translate`${failed} erreur${failed > 1 ? 's' : ''}`,
+  ]
   return { detail: detail.filter(Boolean).join(' · '), count: running + failed }
 }
 

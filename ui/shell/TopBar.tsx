@@ -34,7 +34,9 @@ const ViewTitle = ({ view }: { view: View }) => {
 }
 
 const RunningInstalls = () => {
-  const running = useHub((state) => state.operations.filter((record) => isRunning(record) && isInstallKind(record)).length)
+  const running = useHub(
+    (state) => state.operations.filter((record) => isRunning(record) && isInstallKind(record)).length,
+  )
   if (running === 0) return null
   return (
     <button type="button" className="text-button" onClick={() => navigateTo('downloads')}>

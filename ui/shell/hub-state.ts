@@ -1,7 +1,6 @@
 /** What more than one view needs. Views read it with `useHub`; the functions of each folder change it. */
-import type { CatalogAddon } from '../catalog/addon'
-import type { InstalledRegistry } from '../catalog/installations'
-import { type CatalogStatus, loadingStatus } from '../catalog/load-catalog'
+
+import { unknownDownloadCache, unknownInstallerCache } from '../bridge/commands'
 import type {
   DownloadCacheStatus,
   HubAccountStatus,
@@ -10,7 +9,9 @@ import type {
   SelectedTarget,
   SimulatorId,
 } from '../bridge/records'
-import { unknownDownloadCache, unknownInstallerCache } from '../bridge/commands'
+import type { CatalogAddon } from '../catalog/addon'
+import type { InstalledRegistry } from '../catalog/installations'
+import { type CatalogStatus, loadingStatus } from '../catalog/load-catalog'
 import { translate } from '../i18n/translate'
 import type { OperationRecord } from '../install/operation-record'
 import { hubVersion } from '../lib/settings'

@@ -1,5 +1,11 @@
 /** What happens when the page has appeared: every load begins at once, and none waits for another. */
-import { applyAccountStatus, accountStatusGeneration, pairingGeneration, readAccountAtStart, syncInstallations } from '../account/account-state'
+import {
+  accountStatusGeneration,
+  applyAccountStatus,
+  pairingGeneration,
+  readAccountAtStart,
+  syncInstallations,
+} from '../account/account-state'
 import { getAccountStatus, getInstalledAddons, subscribeInstallProgress } from '../bridge/commands'
 import { isNativeRuntime, receiveEvents } from '../bridge/host'
 import { indexRegistryEntries } from '../catalog/installations'

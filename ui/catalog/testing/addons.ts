@@ -2,8 +2,8 @@
 import type { NativeRegistryEntry } from '../../bridge/records'
 import { nativeModeMarker } from '../../lib/settings'
 import type { CatalogAddon } from '../addon'
-import { fetchDisplayCatalog } from '../load-catalog'
 import { hydrateCatalogAddon } from '../hydrate'
+import { fetchDisplayCatalog } from '../load-catalog'
 import { type Contract, contracts, makeCatalog, makeEnvelope } from './documents'
 import { serveCatalog } from './maker'
 

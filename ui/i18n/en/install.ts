@@ -84,11 +84,11 @@ export default {
   'Diagnostic bloquant': 'Blocking diagnostic',
   'L’installation ne peut pas démarrer. Consultez les points à vérifier sur la fiche de l’add-on.':
     'The installation cannot start. See the points to check in the add-on’s details.',
-  'Préparation': 'Preparing',
+  Préparation: 'Preparing',
   'Mise à jour terminée': 'Update complete',
   'Archive reutilisee depuis le cache local': 'Archive reused from the local cache',
   'paquets installes comme un seul lot': 'packages installed as one set',
-  'Annule': 'Cancelled',
+  Annule: 'Cancelled',
   'Installation interrompue': 'Installation interrupted',
   "L'installation n'a pas pu être terminée.": 'The installation could not be completed.',
   'Déjà installé dans les simulateurs sélectionnés compatibles':
@@ -118,7 +118,7 @@ export default {
     'This installation has changed. Refresh your installations, then select it again.',
   'Cette installation a changé pendant la confirmation. Sélectionnez-la à nouveau avant de la désinstaller.':
     'This installation changed while you were confirming. Select it again before uninstalling it.',
-  'Suppression': 'Removing',
+  Suppression: 'Removing',
   'Désinstallation interrompue': 'Uninstall interrupted',
   "La désinstallation n'a pas pu être terminée.": 'The uninstall could not be completed.',
   'Simulateur de cette installation': 'This installation’s simulator',
@@ -127,8 +127,8 @@ export default {
   'Les fichiers gérés par le Hub seront retirés de cette installation.':
     'The files managed by the Hub will be removed from this installation.',
   'Add-on': 'Add-on',
-  'Emplacement': 'Location',
-  'Annuler': 'Cancel',
+  Emplacement: 'Location',
+  Annuler: 'Cancel',
   'La prise en charge d’un dossier existant nécessite le Hub pour Windows et une destination MSFS détectée.':
     'Taking over an existing folder requires the Hub for Windows and a detected MSFS destination.',
   'Cet add-on ne figure plus dans le catalogue actuellement chargé.':
@@ -170,8 +170,8 @@ export default {
   'Choisir et installer': 'Choose and install',
   'Ma liste d’installation': 'My installation list',
   'À installer': 'To install',
-  'Téléchargement': 'Downloading',
-  'Annulé': 'Cancelled',
+  Téléchargement: 'Downloading',
+  Annulé: 'Cancelled',
   'Dépendance manquante': 'Missing dependency',
   'Une dépendance doit être installée. Ouvrez la fiche dans le Hub pour la préparer, puis relancez cette demande sur le site.':
     'A dependency must be installed. Open the add-on in the Hub to prepare it, then start this request again on the website.',
@@ -279,7 +279,7 @@ export default {
   'Terminer plus tard': 'Finish later',
   'Le choix n’a pas pu être enregistré. Réessayez.': 'Your choice could not be saved. Try again.',
   'Étapes de préparation': 'Setup steps',
-  'Bienvenue': 'Welcome',
+  Bienvenue: 'Welcome',
   'Votre compte': 'Your account',
   'Vos simulateurs': 'Your simulators',
   'Prêt à utiliser le Hub': 'Ready to use the Hub',
@@ -292,13 +292,13 @@ export default {
     'The Hub detects the available folders. You confirm where your add-ons will be installed.',
   'Vous pourrez interrompre cet assistant et le reprendre depuis le menu Aide.':
     'You can leave this assistant and resume it from the Help menu.',
-  'Commencer': 'Start',
+  Commencer: 'Start',
   'Connectez votre compte Talvena': 'Connect your Talvena account',
   'Retrouvez votre bibliothèque, votre liste d’installation et votre accès Korva si vous en avez un.':
     'Find your library, your installation list and your Korva access if you have one.',
   'Parfait, votre compte est connecté.': 'Your account is connected.',
   'Vous pouvez passer au choix de vos simulateurs.': 'You can now choose your simulators.',
-  'Continuer': 'Continue',
+  Continuer: 'Continue',
   'Validez la connexion dans votre navigateur': 'Confirm the connection in your browser',
   'Revenez ensuite dans le Hub : cette étape se mettra à jour automatiquement.':
     'Then come back to the Hub: this step will update automatically.',
@@ -321,26 +321,26 @@ export default {
   'Tout est prêt pour votre premier add-on': 'Everything is ready for your first add-on',
   'Choisissez un add-on compatible dans le catalogue. Le Hub vous guidera pour son installation.':
     'Choose a compatible add-on in the catalogue. The Hub will guide you through its installation.',
-  'Connecté': 'Connected',
+  Connecté: 'Connected',
   'À connecter plus tard': 'To connect later',
   'Votre liste d’installation Talvena sera également prise en compte si votre compte est connecté.':
     'Your Talvena installation list will also be processed if your account is connected.',
   'Ouvrir le catalogue': 'Open the catalogue',
-  'Retour': 'Back',
+  Retour: 'Back',
   'Téléchargements à reprendre': 'Downloads to resume',
   'Ces transferts ont été interrompus. Le Hub vérifiera la version et le simulateur avant de reprendre les fichiers disponibles.':
     'These transfers were interrupted. The Hub will check the version and the simulator before resuming the available files.',
-  'Enregistré': 'Saved',
-  'Reprendre': 'Resume',
+  Enregistré: 'Saved',
+  Reprendre: 'Resume',
   'Retirer de la liste': 'Remove from the list',
   'Le catalogue doit être disponible pour reprendre ce téléchargement.':
     'The catalogue must be available to resume this download.',
   'Cette version n’est plus proposée. Consultez la version actuelle dans le catalogue avant de l’installer.':
     'This version is no longer offered. See the current version in the catalogue before installing it.',
   'Choisissez un nombre entier supérieur ou égal à 1.': 'Choose a whole number of 1 or more.',
-  'Korva': 'Korva',
+  Korva: 'Korva',
   'Membre gratuit': 'Free member',
-  'Visiteur': 'Guest',
+  Visiteur: 'Guest',
   'Sans bridage de débit Talvena': 'No Talvena speed limit',
   '{0} maximum au total': '{0} maximum in total',
   'Sans quota de téléchargements': 'No download quota',
@@ -359,7 +359,7 @@ export default {
   'Téléchargements simultanés sur ce PC': 'Simultaneous downloads on this PC',
   'Adaptez ce réglage à votre connexion et à votre PC. Il ne limite pas votre abonnement Korva. Les opérations déjà en cours continuent.':
     'Adjust this setting to your connection and your PC. It does not limit your Korva subscription. Operations already in progress continue.',
-  'Enregistrer': 'Save',
+  Enregistrer: 'Save',
   'Ce réglage n’a pas pu être enregistré sur cet ordinateur. Réessayez.':
     'This setting could not be saved on this computer. Try again.',
   'Votre bibliothèque MSFS': 'Your MSFS library',
@@ -385,7 +385,7 @@ export default {
   'Au catalogue': 'In the catalogue',
   'Tout voir': 'View all',
   'Dernières installations': 'Latest installations',
-  'Gérer': 'Manage',
+  Gérer: 'Manage',
   'Des installations sont enregistrées sur cet ordinateur. Consultez Add-ons installés pour les retrouver.':
     'Installations are recorded on this computer. Open Installed add-ons to find them.',
   'Aucune installation enregistrée sur cet ordinateur.': 'No installation recorded on this computer.',
@@ -431,7 +431,7 @@ export default {
   'Cette session': 'This session',
   'Téléchargements et opérations': 'Downloads and operations',
   'Filtrer les opérations': 'Filter operations',
-  'Erreurs': 'Errors',
+  Erreurs: 'Errors',
   'Effacer les activités terminées': 'Clear finished activity',
   'Efface les activités terminées, annulées ou en erreur. Les opérations en cours sont conservées.':
     'Clears activity that is complete, cancelled or ended with errors. Operations in progress are kept.',
@@ -487,9 +487,9 @@ export default {
   'Préparation des fichiers': 'Preparing files',
   'Préparation de l’installation': 'Preparing the installation',
   'Installation dans MSFS': 'Installing in MSFS',
-  'Finalisation': 'Finalising',
+  Finalisation: 'Finalising',
   'Annulation en cours': 'Cancelling',
-  'Vérification': 'Verification',
+  Vérification: 'Verification',
   '{0} / {1} fichier(s)': '{0} / {1} file(s)',
   'Cache local': 'Local cache',
   'L’espace disque est insuffisant. Libérez de la place, puis réessayez.':
@@ -518,7 +518,7 @@ export default {
   'Opération terminée.': 'Operation complete.',
   'Opération en cours…': 'Operation in progress…',
   'Fichier : {0}': 'File: {0}',
-  'Échec': 'Failed',
+  Échec: 'Failed',
   'Fermez Microsoft Flight Simulator, puis relancez l’installation.':
     'Close Microsoft Flight Simulator, then start the installation again.',
   'La connexion à votre compte a expiré. Reconnectez-vous dans les paramètres, puis réessayez.':
@@ -578,17 +578,17 @@ export default {
   'Retrouvez ces opérations dans Activité.': 'Find these operations in Activity.',
   'Lancez une installation depuis le catalogue ou votre liste.':
     'Start an installation from the catalogue or your list.',
-  'Masquer': 'Hide',
-  'Fermer': 'Close',
+  Masquer: 'Hide',
+  Fermer: 'Close',
   'File d’attente': 'Queue',
   'Annuler la file restante': 'Cancel the remaining queue',
   'Les prochains téléchargements démarreront automatiquement. Les dépendances passent en premier.':
     'The next downloads will start automatically. Dependencies go first.',
   'Annuler une opération du lot empêche aussi les suivantes de démarrer.':
     'Cancelling one operation in the set also stops the next ones from starting.',
-  'Début': 'Started',
-  'Validation': 'Validation',
-  'Terminé': 'Complete',
+  Début: 'Started',
+  Validation: 'Validation',
+  Terminé: 'Complete',
   'En pause': 'Paused',
   '{0} le téléchargement de {1}': '{0} the download of {1}',
   'Mettre en pause': 'Pause',
@@ -596,13 +596,13 @@ export default {
   'de cette étape': 'of this step',
   'Progression de {0}': 'Progress of {0}',
   'Étapes de l’installation': 'Installation steps',
-  'terminé': 'complete',
+  terminé: 'complete',
   'à venir': 'to come',
-  'Téléchargé': 'Downloaded',
-  'Vérifié': 'Verified',
-  'Préparé': 'Prepared',
-  'Fichiers': 'Files',
-  'Débit': 'Speed',
+  Téléchargé: 'Downloaded',
+  Vérifié: 'Verified',
+  Préparé: 'Prepared',
+  Fichiers: 'Files',
+  Débit: 'Speed',
   'Mesure en cours…': 'Measuring…',
   'Temps écoulé': 'Elapsed time',
   'Temps restant estimé': 'Estimated time remaining',
@@ -639,14 +639,14 @@ export default {
     'Some files need checking. See the add-on’s details.',
   'Dans le Hub': 'In the Hub',
   'Disponible sur Talvena': 'Available on Talvena',
-  'Conflit': 'Conflict',
+  Conflit: 'Conflict',
   'Installation manuelle': 'Manual installation',
   'Ouvrir le dossier': 'Open folder',
   'Mettre de côté': 'Set aside',
   'Disponible dans l’application Windows': 'Available in the Windows application',
   'Déplacer hors du simulateur sans supprimer les fichiers': 'Move out of the simulator without deleting the files',
   'Ajouter au Hub': 'Add to the Hub',
-  'Fiche': 'Details',
+  Fiche: 'Details',
   "L'ouverture du dossier est disponible dans l'application desktop.":
     'Folders can be opened in the desktop application.',
   'Le déplacement d’un dossier nécessite le Hub pour Windows et une destination MSFS détectée.':
