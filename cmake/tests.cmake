@@ -15,6 +15,8 @@ gtest_discover_tests(hub-tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
 # Tests that speak with the maker's hosts, which the local service plays for all of them at once.
 add_executable(hub-service-tests ${service_tests})
 target_link_libraries(hub-service-tests PRIVATE hub GTest::gmock GTest::gtest_main)
+target_include_directories(hub-service-tests PRIVATE tests)
+add_dependencies(hub-service-tests hub-call)
 add_test(NAME service COMMAND ${PROJECT_SOURCE_DIR}/service/with $<TARGET_FILE:hub-service-tests>)
 
 add_test(NAME rooms COMMAND ${PROJECT_SOURCE_DIR}/tests/rooms.sh)

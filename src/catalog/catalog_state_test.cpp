@@ -1,7 +1,6 @@
 #include "catalog/catalog_state.hpp"
 
 #include <fstream>
-#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -43,20 +42,25 @@ TEST_F(CatalogState, TakesNoDamagedRecordForAFreshStart) {
   EXPECT_EQ(refusal(43, "b"), "Unable to read the catalog trust state: it is not a regular file");
 }
 
-TEST_F(CatalogState, KeepsTheHighestOfManyAtOnce) {
-  std::vector<std::jthread> threads;
-  for (std::uint64_t first = 1; first <= 4; ++first)
-    threads.emplace_back([first] {
-      for (auto sequence = first; sequence <= 80; sequence += 4) {
-        const auto digest = std::to_string(sequence);
-        const auto accepted = accept_catalog_sequence("talvena", sequence, digest);
-        if (accepted) continue;
-        EXPECT_TRUE(accepted.error().message.contains("went back"));
-      }
-    });
-  threads.clear();
-  EXPECT_EQ(refusal(80, "80"), "");
-  EXPECT_NE(refusal(79, "79"), "");
+TEST_F(CatalogState, KeepsTheHighestOfTwoProcesses) {
+  const auto accept_every_second = [](std::uint64_t first) {
+    const auto process = fork();
+    if (process != 0) return process;
+    bool good = true;
+    for (auto sequence = first; sequence <= 200; sequence += 2) {
+      const auto accepted = accept_catalog_sequence("talvena", sequence, std::to_string(sequence));
+      good &= accepted || accepted.error().message.contains("went back");
+    }
+    std::_Exit(good ? 0 : 1);
+  };
+  const auto odd = accept_every_second(1), even = accept_every_second(2);
+  for (const auto process : {odd, even}) {
+    int status = -1;
+    waitpid(process, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  EXPECT_EQ(refusal(200, "200"), "");
+  EXPECT_NE(refusal(199, "199"), "");
 }
 
 }  // namespace

@@ -211,6 +211,23 @@ Result<InstallationContract> read_installation_contract(const Json& installation
   return contract;
 }
 
+bool is_signed_for(const InstallationContract& contract, std::string_view target, std::string_view simulator_id) {
+  return std::ranges::find(contract.targets, target) != contract.targets.end() &&
+         simulator_of_logical_target(target) == simulator_id;
+}
+
+SignedInstallAuthorization authorization_for(const InstallationContract& contract, const Json& installation,
+                                             std::string_view target) {
+  SignedInstallAuthorization authorization{.required_files = contract.required_files,
+                                           .conflicts = contract.conflicts,
+                                           .installation = installation,
+                                           .recipe = contract.recipe};
+  if (contract.recipe)
+    for (const auto& file : contract.recipe->installed_required_files)
+      if (file.target == target) authorization.required_files.push_back(file.path);
+  return authorization;
+}
+
 Result<std::vector<PackageMapping>> parse_package_mappings(const Json& installation) {
   return read_mappings(installation).or_say("Signed package mappings are invalid: ");
 }

@@ -36,13 +36,6 @@ Result<void> check_hub_version(const CompactPublicationDescriptor& descriptor) {
   return fail("This package requires Talvena Hub {} or newer.", descriptor.minimum_hub_version);
 }
 
-bool is_signed_target(const VerifiedPublication& publication, std::string_view target,
-                      const std::optional<std::string>& simulator_id) {
-  const auto& targets = publication.contract.targets;
-  return std::ranges::find(targets, target) != targets.end() &&
-         (!simulator_id || simulator_of_logical_target(target) == *simulator_id);
-}
-
 bool is_same_address(std::string_view a, std::string_view b) {
   const auto left = parse_url(a), right = parse_url(b);
   return left && right && left->text() == right->text();
@@ -59,15 +52,6 @@ bool matches(const VerifiedPublication& publication, const CatalogInstallQuery& 
                                                   &PackageMapping::destination) != contract.mappings.end();
   return known_name && query.package_profile == contract.profile && digest == publication.package_sha256 &&
          (!query.download_url || is_same_address(*query.download_url, publication.public_url));
-}
-
-/// Relative to the package folder; packages with mappings have their own check of them.
-std::vector<std::string> required_files(const InstallationContract& contract, std::string_view target) {
-  if (!contract.recipe) return contract.required_files;
-  std::vector<std::string> paths;
-  for (const auto& file : contract.recipe->installed_required_files)
-    if (file.target == target) paths.push_back(file.path);
-  return paths;
 }
 
 }  // namespace
@@ -129,20 +113,19 @@ Result<SignedInstallAuthorization> authorize_by_record(const CatalogTrustRecord&
   if (found == record.publications.end()) return fail(not_installable);
   const VerifiedPublication& publication = **found;
   if (!matches(publication, query)) return fail("Install request does not match the native verified catalog binding.");
-  if (!is_signed_target(publication, query.logical_target, query.simulator_id))
+  const auto simulator = query.simulator_id.value_or(std::string(simulator_of_logical_target(query.logical_target)));
+  if (!is_signed_for(publication.contract, query.logical_target, simulator))
     return fail("Package is not signed for the selected simulator target.");
   TRY(check_hub_version(*descriptor));
 
-  return SignedInstallAuthorization{.catalog_sequence = record.index->sequence,
-                                    .package_byte_size = publication.package_byte_size,
-                                    .publication_id = descriptor->publication_id,
-                                    .addon_version_id = descriptor->addon_version_id,
-                                    .catalog_id = record.index->catalog_id,
-                                    .canonical_manifest_sha256 = publication.canonical_manifest_sha256,
-                                    .required_files = required_files(publication.contract, query.logical_target),
-                                    .conflicts = publication.contract.conflicts,
-                                    .installation = publication.installation,
-                                    .recipe = publication.contract.recipe};
+  auto authorization = authorization_for(publication.contract, publication.installation, query.logical_target);
+  authorization.catalog_sequence = record.index->sequence;
+  authorization.catalog_id = record.index->catalog_id;
+  authorization.publication_id = descriptor->publication_id;
+  authorization.addon_version_id = descriptor->addon_version_id;
+  authorization.package_byte_size = publication.package_byte_size;
+  authorization.canonical_manifest_sha256 = publication.canonical_manifest_sha256;
+  return authorization;
 }
 
 Result<void> check_signed_installation_unchanged(const SignedInstallAuthorization& prepared,
@@ -175,7 +158,7 @@ Result<std::vector<SignedDependency>> resolve_by_record(const CatalogTrustRecord
   });
   if (found == record.publications.end()) return fail("Queued publication identity is not currently verified.");
   TRY(check_hub_version((*found)->descriptor));
-  if (!is_signed_target(**found, query.logical_target, query.simulator_id))
+  if (!is_signed_for((*found)->contract, query.logical_target, query.simulator_id))
     return fail("Prerequisite inspection target does not match the signed publication.");
   return (*found)->contract.dependencies;
 }

@@ -2,31 +2,18 @@
 
 #include <sys/resource.h>
 
-#include <cstdio>
-#include <cstdlib>
 #include <thread>
 
 #include <gtest/gtest.h>
 
-#include "base/json.hpp"
 #include "base/settings.hpp"
+#include "service_control.hpp"
 
 namespace hub {
 namespace {
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
-
-/// Tells the service how to behave; it answers on plain HTTP, which the client under test refuses to speak.
-Json control(std::string_view method, std::string_view path, std::string_view body = "{}") {
-  const auto command =
-      fmt::format("curl -sS -X {} {}{} -d '{}'", method, std::getenv("TALVENA_SERVICE_CONTROL"), path, body);
-  std::string answer;
-  auto* const output = popen(command.c_str(), "r");
-  for (int c; (c = std::fgetc(output)) != EOF;) answer += static_cast<char>(c);
-  EXPECT_EQ(pclose(output), 0) << command;
-  return parse_json(answer).value();
-}
 
 HttpRequest ask(std::string_view host, std::string_view path = "/test") {
   return {.url = {.scheme = "https", .host = std::string(host), .port = 443, .path = std::string(path)},
