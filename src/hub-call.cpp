@@ -33,10 +33,10 @@ std::string text_of(const Json* value) {
 
 void call(Dispatcher& dispatcher, std::string_view line) {
   const auto parsed = parse_json(line);
-  const auto* command = parsed ? parsed->find("command") : nullptr;
-  if (!command || !command->if_text()) return print_line(R"({"id":null,"error":"This line is no call."})");
+  const auto* command = parsed ? parsed->find<std::string>("command") : nullptr;
+  if (!command) return print_line(R"({"id":null,"error":"This line is no call."})");
   const auto* arguments = parsed->find("args");
-  dispatcher.call(*command->if_text(), arguments ? *arguments : Json(Json::Object()),
+  dispatcher.call(*command, arguments ? *arguments : Json(Json::Object()),
                   [id = text_of(parsed->find("id"))](const std::string& answer) {
                     print_line(fmt::format("{{\"id\":{},{}", id, answer.substr(1)));
                   });

@@ -45,6 +45,12 @@ class Json {
 
   /// The last member of that name; nothing when there is none or this is no object.
   const Json* find(std::string_view key) const;
+  /// The same when it is of that kind: find<std::string>("id"), find<std::uint64_t>, find<bool>, find<Json::Array> ...
+  template <class T>
+  const T* find(std::string_view key) const {
+    const auto* member = find(key);
+    return member ? std::get_if<T>(&member->value_) : nullptr;
+  }
 
   /// Objects are equal whatever the order of their members; 1 and 1.0 are not equal.
   friend bool operator==(const Json&, const Json&);

@@ -96,8 +96,7 @@ std::optional<std::string> take_if_equal(std::optional<std::string> text, std::s
 }
 
 const Json* is_profile_v2_package(const Json* installation) {
-  const auto* profile = installation ? installation->find("profile") : nullptr;
-  const auto* name = profile ? profile->if_text() : nullptr;
+  const auto* name = installation ? installation->find<std::string>("profile") : nullptr;
   return name && (*name == "tvpkg-2" || *name == "install-recipe-2") ? installation : nullptr;
 }
 
@@ -108,8 +107,7 @@ Result<const Json*> require_manifest_object(const Json& object, std::string_view
 }
 
 Result<std::string> require_manifest_string(const Json& object, std::string_view key, std::string_view label) {
-  const auto* member = object.find(key);
-  const auto* text = member ? member->if_text() : nullptr;
+  const auto* text = object.find<std::string>(key);
   if (!text || text->empty() || trim_white_space(*text) != *text)
     return fail("{}.{} must be a non-empty trimmed string.", label, key);
   return *text;

@@ -89,17 +89,17 @@ Result<void> finish_uninstall(const fs::path& community, const std::vector<Bundl
 
 /// Whether all packages that belong to the same add-on stand in the folder.
 bool is_bundle_complete(const Json& manifest, const fs::path& community) {
-  const auto* const siblings = manifest.find("bundlePackageNames");
-  if (!siblings || !siblings->if_array()) return true;
-  return std::ranges::all_of(*siblings->if_array(), [&](const Json& sibling) {
+  const auto* const siblings = manifest.find<Json::Array>("bundlePackageNames");
+  if (!siblings) return true;
+  return std::ranges::all_of(*siblings, [&](const Json& sibling) {
     const auto* const name = sibling.if_text();
     return name && validate_package_name(*name) && is_file(community / *name / install_manifest_name);
   });
 }
 
 std::optional<std::string> text_of(const Json& object, std::string_view key) {
-  const auto* const value = object.find(key);
-  return value && value->if_text() ? std::optional(*value->if_text()) : std::nullopt;
+  const auto* const text = object.find<std::string>(key);
+  return text ? std::optional(*text) : std::nullopt;
 }
 
 /// One for each package whose folder holds an install manifest.

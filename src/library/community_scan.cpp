@@ -28,8 +28,7 @@ struct ScannedFolder {
 };
 
 std::optional<std::string> text_of(const std::optional<Json>& document, std::string_view key) {
-  const auto* value = document ? document->find(key) : nullptr;
-  const auto* text = value ? value->if_text() : nullptr;
+  const auto* text = document ? document->find<std::string>(key) : nullptr;
   return text ? std::optional(*text) : std::nullopt;
 }
 
@@ -74,20 +73,21 @@ void check_required_files(CommunityScanEntry& entry, const fs::path& folder, con
 }
 
 std::optional<HashedFile> expected_content(const Json& file) {
-  const auto* sha256 = file.find("sha256");
-  const auto* size = file.find("sizeBytes");
-  if (!sha256 || !sha256->if_text() || !size || !size->if_unsigned()) return {};
-  auto digest = normalize_sha256_value(*sha256->if_text());
+  const auto* sha256 = file.find<std::string>("sha256");
+  const auto* size = file.find<std::uint64_t>("sizeBytes");
+  if (!sha256 || !size) return {};
+  auto digest = normalize_sha256_value(*sha256);
   if (!digest) return {};
-  return HashedFile{*std::move(digest), *size->if_unsigned()};
+  return HashedFile{*std::move(digest), *size};
 }
 
-std::vector<ManagedFile> list_managed_files(const Json& inventory, const fs::path& folder, const std::string& name) {
+std::vector<ManagedFile> list_managed_files(const Json::Array& inventory, const fs::path& folder,
+                                            const std::string& name) {
   std::vector<ManagedFile> files;
   std::unordered_set<std::string> seen;
-  for (const auto& element : *inventory.if_array()) {
-    const auto* text = element.find("path");
-    const auto path = text && text->if_text() ? normalize_managed_relative_path(*text->if_text()) : std::nullopt;
+  for (const auto& element : inventory) {
+    const auto* text = element.find<std::string>("path");
+    const auto path = text ? normalize_managed_relative_path(*text) : std::nullopt;
     if (!path) continue;
     const auto inner = strip_root_folder_prefix(name, *path);
     if (!inner) continue;
@@ -126,8 +126,7 @@ ScannedFolder read_folder(const fs::path& community, const std::string& name, co
                                   .talvena_addon_id = text_of(installed, "id"),
                                   .talvena_version = text_of(installed, "version")}};
   if (const auto* package = packages.find(scanned.entry)) check_required_files(scanned.entry, folder, *package);
-  const auto* inventory = installed ? installed->find("managedFileInventory") : nullptr;
-  if (inventory && inventory->if_array()) {
+  if (const auto* inventory = installed ? installed->find<Json::Array>("managedFileInventory") : nullptr) {
     scanned.files = list_managed_files(*inventory, folder, scanned.entry.name);
     find_other_spellings(*scanned.files, folder, scanned.entry.name);
   }

@@ -89,8 +89,8 @@ Inspected<Json> read_official_package_metadata(const fs::path& file, std::size_t
 }
 
 std::string text_of(const Json& object, std::string_view key) {
-  const auto* value = object.find(key);
-  return value && value->if_text() ? *value->if_text() : "";
+  const auto* text = object.find<std::string>(key);
+  return text ? *text : "";
 }
 
 // ---- other add-ons -------------------------------------------------------------------------------------------------
@@ -105,8 +105,7 @@ void add_marker(AddonMarkerInventory& inventory, const fs::path& package_folder)
   const auto file = package_folder / install_manifest_name;
   if (const auto status = inspect(file); !status && is_not_found(status.error())) return;
   const auto manifest = read_official_package_metadata(file, limits::mib);
-  const auto* id = manifest ? manifest->find("id") : nullptr;
-  if (id && id->if_text()) inventory.addon_ids.insert(*id->if_text());
+  if (const auto* id = manifest ? manifest->find<std::string>("id") : nullptr) inventory.addon_ids.insert(*id);
   else inventory.state = AddonMarkerInventory::partial;
 }
 
@@ -238,19 +237,19 @@ class LayoutCheck {
 
   Inspected<void> check(const Json& entry) {
     TRY(budget_.consume());
-    const auto* text = entry.find("path");
-    if (!text || !text->if_text()) return problem(unverifiable, "Official layout entry has no path.");
-    const auto path = validate_official_layout_path(*text->if_text());
+    const auto* text = entry.find<std::string>("path");
+    if (!text) return problem(unverifiable, "Official layout entry has no path.");
+    const auto path = validate_official_layout_path(*text);
     if (!path) return problem(unverifiable, "Official layout contains an unsafe relative path.");
     if (!seen_.insert(ascii_lower(*path)).second)
       return problem(unverifiable, "Official package layout has ambiguous duplicate paths.");
-    const auto* size = entry.find("size");
-    if (!size || !size->if_unsigned()) return problem(unverifiable, "Official layout entry has no valid size.");
+    const auto* size = entry.find<std::uint64_t>("size");
+    if (!size) return problem(unverifiable, "Official layout entry has no valid size.");
     const auto file = package_ / *path;
     TRY(check_folder(file.parent_path()));
     TRY(require_local_content(file));
     TRY(const auto found, check_official_content_file(file));
-    if (found != *size->if_unsigned())
+    if (found != *size)
       return problem(incomplete,
                      "Official package {} is incomplete or changed: {}. Repair it in the simulator's Content Manager.",
                      id_, *path);
@@ -277,8 +276,7 @@ Inspected<void> check_official_package(const fs::path& community, std::string_vi
   TRY(const auto package, find_official_package(community, logical_target, id, budget));
   TRY(check_official_manifest(package, id));
   TRY(const auto layout, read_official_package_metadata(package / "layout.json", 16 * limits::mib));
-  const auto* content = layout.find("content");
-  const auto* entries = content ? content->if_array() : nullptr;
+  const auto* entries = layout.find<Json::Array>("content");
   if (!entries || entries->empty() || entries->size() > most_layout_entries)
     return problem(incomplete, "Official package layout is empty, invalid or exceeds the native inspection limit.");
   LayoutCheck check(package, id, budget);

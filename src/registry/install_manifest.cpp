@@ -13,13 +13,8 @@ namespace {
 constexpr std::string_view manifest_label = "Talvena install manifest";
 constexpr std::string_view inventory_label = "Talvena install manifest inventory entry";
 
-const std::string* find_text(const Json& manifest, std::string_view key) {
-  const auto* value = manifest.find(key);
-  return value ? value->if_text() : nullptr;
-}
-
 std::optional<std::string> text_of(const Json& manifest, std::string_view key) {
-  const auto* text = find_text(manifest, key);
+  const auto* text = manifest.find<std::string>(key);
   return text ? std::optional(*text) : std::nullopt;
 }
 
@@ -29,8 +24,7 @@ std::optional<std::string> text_of(const Json& manifest, std::string_view key, s
 }
 
 Result<std::vector<std::string>> read_managed_files(const Json& manifest) {
-  const auto* value = manifest.find("managedFiles");
-  const auto* elements = value ? value->if_array() : nullptr;
+  const auto* elements = manifest.find<Json::Array>("managedFiles");
   if (!elements) return fail("Talvena install manifest managedFiles must be an array.");
   std::vector<std::string> files;
   files.reserve(elements->size());
@@ -52,8 +46,7 @@ Result<std::vector<std::string>> read_managed_file_manifest(const fs::path& pack
   TRY(const auto bytes, read_file(package_folder / install_manifest_name, limits::install_manifest).or_say(unreadable));
   if (!is_valid_utf8(bytes)) return fail("{}stream did not contain valid UTF-8", unreadable);
   TRY(const auto manifest, parse_json(bytes).or_say("Unable to parse managed-file manifest: "));
-  const auto* value = manifest.find("managedFiles");
-  const auto* elements = value ? value->if_array() : nullptr;
+  const auto* elements = manifest.find<Json::Array>("managedFiles");
   if (!elements) return fail("Safe update or uninstall requires a managedFiles inventory.");
 
   const auto prefix = std::string(package_name) + '/';
@@ -93,8 +86,8 @@ Result<NativeRegistryEntry> registry_entry_from_install_manifest(const Installat
   entry.mode = settings::native_mode;
   entry.source_checksum = text_of(manifest, "checksum").value_or("unknown");
   entry.cache_path = text_of(manifest, "cachePath");
-  const auto* hit = manifest.find("cacheHit");
-  entry.cache_hit = hit && hit->if_bool() && *hit->if_bool();
+  const auto* hit = manifest.find<bool>("cacheHit");
+  entry.cache_hit = hit && *hit;
   entry.target_path = utf8_text(place.community);
   entry.target_token = place.target_token;
   entry.simulator_id = place.simulator_id;
@@ -107,16 +100,14 @@ Result<NativeRegistryEntry> registry_entry_from_install_manifest(const Installat
   if (!entry.creator_addon_id && entry.creator_publication_id) entry.creator_addon_id = entry.addon_id;
   entry.creator_addon_version_id = text_of(manifest, "creatorAddonVersionId", "addonVersionId");
   entry.catalog_id = text_of(manifest, "catalogId");
-  const auto* sequence = manifest.find("catalogSequence");
-  if (sequence && sequence->if_unsigned()) entry.catalog_sequence = *sequence->if_unsigned();
+  if (const auto* sequence = manifest.find<std::uint64_t>("catalogSequence")) entry.catalog_sequence = *sequence;
   entry.package_profile = text_of(manifest, "packageProfile", "formatVersion");
   return entry;
 }
 
 Result<std::vector<ManagedFileInventoryEntry>> read_managed_file_inventory(const Json& manifest,
                                                                            std::string_view package_name) {
-  const auto* value = manifest.find("managedFileInventory");
-  const auto* elements = value ? value->if_array() : nullptr;
+  const auto* elements = manifest.find<Json::Array>("managedFileInventory");
   std::vector<ManagedFileInventoryEntry> inventory;
   if (!elements) return inventory;
   inventory.reserve(elements->size());
@@ -132,9 +123,9 @@ Result<std::vector<ManagedFileInventoryEntry>> read_managed_file_inventory(const
       return fail("Talvena install manifest inventory contains duplicate paths.");
     TRY(const auto digest, require_manifest_string(element, "sha256", inventory_label));
     TRY(auto sha256, normalize_sha256_value(digest));
-    const auto* size = element.find("sizeBytes");
-    if (!size || !size->if_unsigned()) return fail("Talvena install manifest inventory sizeBytes must be an integer.");
-    inventory.push_back({*std::move(path), std::move(sha256), *size->if_unsigned()});
+    const auto* size = element.find<std::uint64_t>("sizeBytes");
+    if (!size) return fail("Talvena install manifest inventory sizeBytes must be an integer.");
+    inventory.push_back({*std::move(path), std::move(sha256), *size});
   }
   return inventory;
 }
