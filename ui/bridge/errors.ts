@@ -23,3 +23,7 @@ export const toHubNativeError = (failure: unknown): Error => {
   if (typeof failure === 'string' && failure.trim() !== '') return new HubNativeError(failure)
   return new HubNativeError(translate("L'opération native n'a pas pu être terminée."))
 }
+
+/** The native side knows the command but cannot do it yet. What the page asks by itself then stays unsaid. */
+export const isNotBuiltYet = (failure: unknown): boolean =>
+  failure instanceof Error && failure.message === 'This command is not built yet.'

@@ -1,4 +1,5 @@
 import { getDownloadCacheStatus, getInstallerCacheStatus } from '../bridge/commands'
+import { isNotBuiltYet } from '../bridge/errors'
 import { translate } from '../i18n/translate'
 import { Generation } from '../lib/generation'
 import { mayStart } from '../shell/busy'
@@ -14,8 +15,8 @@ const refresher = (read: () => Promise<Partial<HubState>>, failed: string) => {
     try {
       const status = await read()
       if (generation.isCurrent(own)) hub.setState(status)
-    } catch {
-      if (generation.isCurrent(own)) showNotice(translate(failed))
+    } catch (failure) {
+      if (generation.isCurrent(own) && !isNotBuiltYet(failure)) showNotice(translate(failed))
     }
   }
 }
