@@ -18,12 +18,12 @@ Result<void> require_direct_child(const fs::path& name) {
 Result<HeldFolder> open_component(const fs::path& path) {
   if (const auto status = inspect(path); !status && is_not_found(status.error()))
     if (const auto created = create_folder(path); !created && created.error().system_code != EEXIST)
-      return fail("Unable to create Hub update cache");
+      return std::unexpected(Failure{"Unable to create Hub update cache", created.error().system_code});
   auto folder = HeldFolder::open(path);
   if (folder) return folder;
   if (is_one_of(folder.error().system_code, {ELOOP, ENOTDIR}))
     return fail("Hub update cache must be a real directory, not a link or reparse point.");
-  return fail("Unable to lock the Hub update directory.");
+  return std::unexpected(Failure{"Unable to lock the Hub update directory.", folder.error().system_code});
 }
 
 }  // namespace

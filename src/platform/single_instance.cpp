@@ -118,15 +118,13 @@ Result<std::optional<SingleInstance>> SingleInstance::begin(const fs::path& path
   }
 }
 
-void SingleInstance::listen(std::function<void(Launch)> launched) && {
-  std::thread([self = std::move(*this), launched = std::move(launched)] {
+void SingleInstance::listen(std::function<bool(const Launch&)> take) && {
+  std::thread([self = std::move(*this), take = std::move(take)] {
     while (true) {
-      const int accepted = accept4(self.listener_, nullptr, nullptr, SOCK_CLOEXEC);
-      if (accepted < 0) continue;
-      const Socket connection(accepted);
+      const Socket connection(accept4(self.listener_, nullptr, nullptr, SOCK_CLOEXEC));
       if (!is_of_this_user(connection)) continue;
       const auto launch = receive_all(connection);
-      if (launch && send(connection, "", 1, MSG_NOSIGNAL) == 1) launched(unpack(*launch));
+      if (launch && take(unpack(*launch))) send(connection, "", 1, MSG_NOSIGNAL);
     }
   }).detach();
 }

@@ -22,8 +22,8 @@ class SingleInstance {
   static Result<std::optional<SingleInstance>> begin(const fs::path& lock, const Launch& launch);
 
   /// Hands on every later launch, one after the other, on a thread that ends with the process. Those that came since
-  /// begin() have waited.
-  void listen(std::function<void(Launch)> launched) &&;
+  /// begin() have waited. False refuses a launch because this Hub is ending: it starts the next one.
+  void listen(std::function<bool(const Launch&)> take) &&;
 
  private:
   SingleInstance(FileLock lock, int listener) : lock_(std::move(lock)), listener_(listener) {}

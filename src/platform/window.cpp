@@ -1,5 +1,6 @@
 #include "platform/window.hpp"
 
+#include <atomic>
 #include <clocale>
 #include <cstring>
 #include <map>
@@ -92,6 +93,7 @@ struct Window::State {
   GtkCssProvider* colours = nullptr;
   WebKitWebView* view = nullptr;
   int status = 0;
+  std::atomic<bool> open = true;
 
   struct Event {
     std::string name, json;
@@ -101,8 +103,8 @@ struct Window::State {
   std::map<std::string, std::string, std::less<>> answers;  // long ones by their path, each given out once
   std::uint64_t last_answer = 0;
 
-  void open();
-  void open_view();
+  void create();
+  void create_view();
   void allow_automation(WebKitWebContext* context);
   void apply_theme();
 
@@ -116,15 +118,19 @@ struct Window::State {
 
 // ---- the window ----------------------------------------------------------------------------------------------------
 
-void Window::State::open() {
+void Window::State::create() {
   window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
   gtk_window_set_title(GTK_WINDOW(window), settings.title.c_str());
   gtk_window_set_default_size(GTK_WINDOW(window), settings.width, settings.height);
-  g_signal_connect(window, "destroy", G_CALLBACK(gtk_main_quit), nullptr);
+  const auto closes = +[](GtkWidget*, State* state) {
+    state->open = false;
+    gtk_main_quit();
+  };
+  g_signal_connect(window, "destroy", G_CALLBACK(closes), this);
   colours = gtk_css_provider_new();
   gtk_style_context_add_provider_for_screen(gtk_widget_get_screen(window), GTK_STYLE_PROVIDER(colours),
                                             GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
-  open_view();
+  create_view();
   apply_theme();
   gtk_widget_set_size_request(GTK_WIDGET(view), settings.least_width, settings.least_height);
   gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
@@ -132,7 +138,7 @@ void Window::State::open() {
   gtk_widget_show_all(window);
 }
 
-void Window::State::open_view() {
+void Window::State::create_view() {
   const Owned<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
       "base-data-directory", settings.storage.c_str(), "base-cache-directory", settings.cache.c_str(), nullptr));
   auto* const context = webkit_web_context_new_with_website_data_manager(data.get());
@@ -171,6 +177,7 @@ void Window::State::open_view() {
 }
 
 void Window::State::allow_automation(WebKitWebContext* context) {
+  g_signal_connect_swapped(view, "close", G_CALLBACK(gtk_widget_destroy), window);
   webkit_web_context_set_automation_allowed(context, TRUE);
   const auto started = +[](WebKitWebContext*, WebKitAutomationSession* session, State* state) {
     const auto give_view = +[](WebKitAutomationSession*, State* held) { return held->view; };
@@ -259,7 +266,7 @@ Result<Window> Window::open(WindowSettings settings) {
   g_set_prgname(settings.name.c_str());  // by which the desktop finds the icon
   if (!gtk_init_check(nullptr, nullptr)) return fail("Unable to open the window: no display is available.");
   auto* const state = new State{.settings = std::move(settings)};
-  state->open();
+  state->create();
   return Window(state);
 }
 
@@ -293,6 +300,8 @@ void Window::set_theme(std::optional<Theme> theme) const {
 void Window::come_forward() const {
   on_main_thread([state = state_] { gtk_window_present(GTK_WINDOW(state->window)); });
 }
+
+bool Window::is_open() const { return state_->open; }
 
 void Window::close(int status) const {
   on_main_thread([state = state_, status] {

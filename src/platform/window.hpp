@@ -61,6 +61,7 @@ class Window {
   void set_theme(std::optional<Theme> theme) const;
   void come_forward() const;
   void close(int status) const;
+  bool is_open() const;
 
  private:
   struct State;

@@ -9,6 +9,7 @@
 #include "base/settings.hpp"
 #include "hub_update/application_lock.hpp"
 #include "platform/single_instance.hpp"
+#include "platform/system_error.hpp"
 #include "platform/user_folders.hpp"
 #include "platform/window.hpp"
 #include "shell/deep_links.hpp"
@@ -128,7 +129,11 @@ Result<int> run(const Launch& launch, Edition edition) {
       .exit = [window](int status) { window.close(status); },
   };
   auto& dispatcher = *new Dispatcher(std::move(edition.commands), application, start_up);
-  std::move(*instance).listen([window, &links](const Launch& later) { take_launch(window, links, later); });
+  std::move(*instance).listen([window, &links](const Launch& later) {
+    if (!window.is_open()) return false;
+    take_launch(window, links, later);
+    return true;
+  });
 
   return window.run({
       .file = [](std::string_view path) { return page_file(page_assets(), path); },
@@ -141,13 +146,20 @@ Result<int> run(const Launch& launch, Edition edition) {
   });
 }
 
+/// With the system's own words, which some messages leave out.
+void print_reason(const Failure& failure) {
+  const auto cause = system_failure(failure.system_code).error().message;
+  const bool is_told = failure.system_code == 0 || failure.message.contains(cause);
+  fmt::print(stderr, "{}{}{}\n", failure.message, is_told ? "" : ": ", is_told ? "" : cause);
+}
+
 }  // namespace
 
 void run_application(std::vector<std::string> arguments, Edition edition) {
   set_default_data_folders();
   std::error_code gone;
   const auto status = run({std::move(arguments), fs::current_path(gone).string()}, std::move(edition));
-  if (!status) fmt::print(stderr, "{}\n", status.error().message);
+  if (!status) print_reason(status.error());
   std::fflush(nullptr);
   std::_Exit(status.value_or(1));
 }

@@ -1,0 +1,106 @@
+// What the page may do in the real window, and what reaches it.
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { openWindow } from '../window.mjs'
+
+let hub
+before(async () => {
+  hub = await openWindow()
+  await hub.script(() => {
+    window.call = async (command, args = {}) => {
+      const answer = JSON.parse(await webkit.messageHandlers.hub.postMessage(JSON.stringify({ command, args })))
+      return answer.at ? JSON.parse(await (await fetch(answer.at)).text()) : answer
+    }
+  })
+})
+after(() => hub.close())
+
+test('only the scripts of the set run', async () => {
+  const policy = await hub.script(async () => (await fetch('/')).headers.get('content-security-policy'))
+  assert.match(policy, /^default-src 'self'; .*; script-src 'self'( 'sha256-[\w+/]{43}=')+; style-src 'self'; /)
+
+  const ran = await hub.script(async () => {
+    window.ran = []
+    const add = async (properties) => {
+      const script = Object.assign(document.createElement('script'), properties)
+      document.head.append(script)
+      if (script.src) await new Promise((resolve) => (script.onload = script.onerror = resolve))
+    }
+    await add({ textContent: 'ran.push("inline")' })
+    await add({ src: 'data:text/javascript,ran.push("data")' })
+    await add({ src: URL.createObjectURL(new Blob(['ran.push("blob")'])) })
+    document.body.insertAdjacentHTML('beforeend', `<img src="data:," onerror="ran.push('attribute')">`)
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    return ran
+  })
+  assert.deepEqual(ran, [])
+
+  // 'self' alone would let a changed file run: each script of the page names its digest.
+  const digests = await hub.script(() => [...document.querySelectorAll('head script[src^="/"]')].map((script) => script.integrity))
+  assert.ok(digests.length >= 2 && digests.every((digest) => policy.includes(`'${digest}'`)), digests.join())
+})
+
+test('the page stays on its origin, in one window', async () => {
+  await hub.script(() => (window.stillHere = true))
+  const opened = await hub.script(async () => {
+    const windows = [window.open('/'), window.open('https://www.talvena.example.com/', 'other')]
+    for (const target of ['', '_blank'])
+      for (const href of ['https://www.talvena.example.com/', 'about:blank', 'data:text/html,x', 'file:///etc/passwd', 'talvena://other/']) {
+        const link = Object.assign(document.createElement('a'), { href, target })
+        document.body.append(link)
+        link.click()
+        await new Promise((resolve) => setTimeout(resolve, 30))
+      }
+    location.href = 'https://www.talvena.example.com/'
+    await new Promise((resolve) => setTimeout(resolve, 300))
+    return windows.filter(Boolean).length
+  })
+  assert.equal(opened, 0)
+  assert.deepEqual(await hub.script(() => [location.href, window.stillHere]), ['talvena://localhost/', true])
+})
+
+test('calls answer a value or an error; the window itself is closed to the page', async () => {
+  const answers = await hub.script(async () => [
+    await call('test_echo', { value: [1, null, 'é\u0000😀'] }),
+    await call('shell:version'),
+    await call('shell:current_links'),
+    await call('test_break'),
+    await call('shell:set_theme', { theme: 'blue' }),
+    await call('shell:close'),
+    JSON.parse(await webkit.messageHandlers.hub.postMessage('no call')),
+  ])
+  assert.deepEqual(answers.slice(0, 4), [{ ok: [1, null, 'é\u0000😀'] }, { ok: '1.0.12' }, { ok: [] }, { error: 'Broken: as the test wanted' }])
+  assert.deepEqual(answers.slice(4).map(({ error }) => typeof error), ['string', 'string', 'string'])
+})
+
+test('events come in their order, and before the answer of their command', async () => {
+  const got = await hub.script(async () => {
+    const events = []
+    const before = window.hubEvent
+    window.hubEvent = (name, payload) => name === 'test' && events.push(payload)
+    await call('shell:ready')
+    await call('test_emit', { events: 1000 })
+    window.hubEvent = before
+    return events
+  })
+  assert.deepEqual(got, Array.from({ length: 1000 }, (_, i) => i))
+})
+
+test('neither blocked jobs nor an answer of 16 MiB hold up a short call', async () => {
+  const short = await hub.script(async () => {
+    let blocked = 100
+    const jobs = Array.from({ length: blocked }, () => call('test_wait', { milliseconds: 1000 }).then(() => blocked--))
+    await call('test_echo', { value: 1 })
+    const whileBlocked = blocked
+    await Promise.all(jobs)
+
+    let size
+    const long = call('test_answer', { size: 16 * 1024 * 1024 }).then(({ ok }) => (size = ok.length))
+    let whileLong = 0
+    for (; !size; whileLong++) await call('test_echo', { value: 1 })
+    return { whileBlocked, whileLong, size: await long }
+  })
+  assert.equal(short.whileBlocked, 100)
+  assert.equal(short.size, 16 * 1024 * 1024)
+  assert.ok(short.whileLong > 20, `${short.whileLong} short calls during the long answer`)
+})

@@ -1,0 +1,120 @@
+// How the program starts, starts again, and refuses to.
+import assert from 'node:assert/strict'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { makeProfile, openWindow } from '../window.mjs'
+import { framesUntilPainted } from './screen.mjs'
+
+const program = join(import.meta.dirname, '../../build/release/bin/talvena-hub')
+
+let profile, environment, data, opened
+beforeEach(() => {
+  opened = []
+  profile = makeProfile()
+  environment = { ...process.env, ...profile.environment }
+  data = join(profile.environment.LOCALAPPDATA, 'Talvena Hub')
+})
+afterEach(async () => {
+  for (const hub of opened) await hub.close()
+  profile.remove()
+})
+
+const open = async (options) => {
+  const hub = await openWindow({ profile, ...options })
+  opened.push(hub)
+  return { ...hub, close: () => opened.splice(opened.indexOf(hub), 1)[0].close() }
+}
+
+/** Starts the program and waits for its end. */
+const launch = (args = [], command = []) => {
+  const [first, ...rest] = [...command, program, ...args]
+  const { status, stdout, stderr } = spawnSync(first, rest, { env: environment, encoding: 'utf8', timeout: 20_000 })
+  return { status, output: stdout + stderr }
+}
+
+test('storage, language and appearance outlive the window; who chose dark never sees a light frame', async () => {
+  let hub = await open({ environment: { LANGUAGE: 'fr_FR:fr' } })
+  assert.equal(await hub.script(() => navigator.language), 'fr-FR')
+  const background = await hub.script(async () => {
+    localStorage.setItem('talvena-hub-language', 'en')
+    TalvenaHubAppearance.setPreference('dark')
+    await webkit.messageHandlers.hub.postMessage('{"command":"shell:set_theme","args":{"theme":"dark"}}')
+    return getComputedStyle(document.documentElement).getPropertyValue('--talv-page-bg')
+  })
+  await hub.close()
+
+  const child = spawn(program, { env: environment, stdio: 'inherit', timeout: 30_000 })
+  const frames = await framesUntilPainted()
+  execFileSync('xdotool', ['search', '--name', '^Talvena Hub$', 'windowactivate', '--sync'])
+  execFileSync('xdotool', ['key', 'alt+F4'])
+  assert.deepEqual(await once(child, 'exit'), [0, null])
+  assert.equal(`#${frames[0].colour.toString(16).padStart(6, '0')}`, background)
+  assert.deepEqual(frames.filter(({ light }) => light > 0.5), [])
+
+  hub = await open()
+  assert.deepEqual(
+    await hub.script(() => [localStorage.getItem('talvena-hub-language'), document.documentElement.dataset.talvMode]),
+    ['en', 'dark'],
+  )
+})
+
+test('a second start hands its links to the first, brings it forward and ends', async () => {
+  const hub = await open()
+  await hub.until(() => window.hubEvent)
+  await hub.script(() => {
+    window.events = []
+    window.hubEvent = (name, payload) => events.push([name, payload])
+    return webkit.messageHandlers.hub.postMessage('{"command":"shell:ready","args":{}}')
+  })
+  execFileSync('xdotool', ['search', '--name', '^Talvena Hub$', 'windowminimize'])
+  await hub.until(() => document.hidden)
+
+  const link = 'talvena-hub:install?id=a&ackToken=secret'
+  assert.deepEqual(launch([link]), { status: 0, output: '' })
+  assert.deepEqual(launch(['--other', ` ${link}`]), { status: 0, output: '' })
+  await hub.until(() => !document.hidden && document.hasFocus())
+  const payload = (args) => ({ urls: [link], args: [program, ...args], cwd: process.cwd() })
+  await hub.until(() => events.length === 3)
+  assert.deepEqual(await hub.script(() => events), [
+    ['deep-link://new-url', [link]],
+    ['talvena-hub-deep-link', payload([link])],
+    ['talvena-hub-deep-link', payload(['--other', ` ${link}`])],
+  ])
+  const log = readFileSync(join(data, 'Diagnostics/deep-link-handoffs-v2.jsonl'), 'utf8')
+  assert.equal(log.match(/"action":"install"/g).length, 2)
+  assert.ok(!log.includes('secret'))
+})
+
+test('a link that comes while the first window still opens is not lost', async () => {
+  const opening = open({ args: ['talvena-hub:open'] })
+  while (!existsSync(join(data, 'Window/instance.lock'))) await wait(1)
+  const second = spawn(program, ['talvena-hub:install?id=a'], { env: environment, stdio: 'inherit' })
+  assert.deepEqual(await once(second, 'exit'), [0, null])
+  const hub = await opening
+  const links = await hub.script(() => webkit.messageHandlers.hub.postMessage('{"command":"shell:current_links","args":{}}'))
+  assert.deepEqual(JSON.parse(links), { ok: ['talvena-hub:open', 'talvena-hub:install?id=a'] })
+})
+
+test('no window opens while an update is installed, nor for the helper that installs it', () => {
+  const cache = join(data, 'SignedUpdateCacheProduction')
+  mkdirSync(cache, { recursive: true, mode: 0o700 })
+  assert.deepEqual(launch([], ['flock', join(cache, 'application.lock')]), { status: 0, output: '' })
+  assert.deepEqual(launch(['--talvena-verified-update-helper', 'x']), { status: 0, output: '' })
+  assert.ok(!existsSync(join(data, 'Window')))
+})
+
+test('a data folder that cannot be written is told', () => {
+  const { LOCALAPPDATA } = profile.environment
+  const readOnly = ['bwrap', '--dev-bind', '/', '/', '--ro-bind', LOCALAPPDATA, LOCALAPPDATA]
+  const told = { status: 1, output: 'Unable to create Hub update cache: Read-only file system (os error 30)\n' }
+  assert.deepEqual(launch([], readOnly), told)
+  mkdirSync(join(data, 'SignedUpdateCacheProduction'), { recursive: true })
+  assert.deepEqual(launch([], readOnly), { ...told, output: 'Unable to coordinate Hub restart: Read-only file system (os error 30)\n' })
+  rmSync(data, { recursive: true })
+  writeFileSync(data, '')
+  assert.deepEqual(launch(), { ...told, output: 'Hub update cache must be a real directory, not a link or reparse point.\n' })
+})
