@@ -96,6 +96,9 @@ TEST_F(Candidates, RefuseAllOperationsWhenTheirStateCannotBeUnderstood) {
   fs::remove(states_ / "copy.json");
   fs::create_symlink(states_ / file, states_ / (other + ".json"));
   EXPECT_EQ(guarding({"a"}), unusable);
+  fs::remove(states_ / (other + ".json"));
+  fs::create_directory(states_ / (other + ".json"));
+  EXPECT_EQ(guarding({"a"}), unusable);
 
   fs::remove_all(states_);
   fs::create_directory_symlink(community_, states_);

@@ -1,6 +1,8 @@
 #include "library/installed_addons.hpp"
 
 #include <algorithm>
+#include <functional>
+#include <set>
 #include <tuple>
 #include <unordered_map>
 #include <unordered_set>
@@ -117,11 +119,6 @@ bool drop_stale_entries(std::vector<NativeRegistryEntry>& entries) {
          }) != 0;
 }
 
-bool drop_duplicates(std::vector<NativeRegistryEntry>& entries, const std::unordered_set<std::size_t>& duplicates) {
-  std::size_t place = 0;
-  return std::erase_if(entries, [&](const NativeRegistryEntry&) { return duplicates.contains(place++); }) != 0;
-}
-
 using EntriesByName = std::unordered_map<std::string, std::vector<std::size_t>>;
 
 EntriesByName find_entries_of(const std::vector<NativeRegistryEntry>& entries, std::string_view target_key) {
@@ -157,7 +154,7 @@ bool reconcile_folder(std::vector<NativeRegistryEntry>& entries, const Community
   const auto target_key = to_lower(target.path);
   auto known = find_entries_of(entries, target_key);
   std::unordered_set<std::string> seen;
-  std::unordered_set<std::size_t> duplicates;
+  std::set<std::size_t, std::greater<>> duplicates;
   bool changed = false;
   for (auto& package : packages) {
     if (package.kind == PackageFolder::unmanaged) continue;
@@ -175,7 +172,8 @@ bool reconcile_folder(std::vector<NativeRegistryEntry>& entries, const Community
       duplicates.insert(places.begin() + 1, places.end());
     }
   }
-  changed |= drop_duplicates(entries, duplicates);
+  for (const auto place : duplicates) entries.erase(entries.begin() + static_cast<std::ptrdiff_t>(place));
+  changed |= !duplicates.empty();
   changed |= mark_incomplete_bundles(entries, target_key, packages);
   return changed;
 }

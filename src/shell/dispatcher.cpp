@@ -11,7 +11,12 @@
 namespace hub {
 namespace {
 
-std::string success(std::string_view value) { return fmt::format("{{\"ok\":{}}}", value); }
+/// In place: an answer may be many megabytes.
+std::string success(std::string value) {
+  value.insert(0, R"({"ok":)");
+  value += '}';
+  return value;
+}
 
 std::string plain_error(const std::string& message) { return fmt::format("{{\"error\":{}}}", write_record(message)); }
 
@@ -32,8 +37,8 @@ std::string breakdown_of(const Command& command, std::string_view cause) {
 
 std::string run_work(const Command& command, Work work, const Application& application) {
   try {
-    const auto answer = work.run(application);
-    return answer ? success(*answer) : error_of(command, answer.error().message);
+    auto answer = work.run(application);
+    return answer ? success(*std::move(answer)) : error_of(command, answer.error().message);
   } catch (const std::exception& breakdown) {
     return breakdown_of(command, breakdown.what());
   } catch (...) {
