@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
+#include <vector>
 
 #include <fmt/core.h>
 
@@ -32,6 +34,12 @@ std::string_view extension_of(std::string_view path) {
   return dot == name.npos ? std::string_view() : name.substr(dot + 1);
 }
 
+std::uint32_t big_endian(std::string_view bytes) {
+  std::uint32_t number = 0;
+  for (const char c : bytes) number = number << 8 | static_cast<std::uint8_t>(c);
+  return number;
+}
+
 }  // namespace
 
 bool is_documentation_id(std::string_view text) {
@@ -57,6 +65,33 @@ bool is_passive_documentation_path(std::string_view path) {
 
 bool documentation_extension_check(std::string_view a, std::string_view b) {
   return ascii_case_insensitive_equals(extension_of(a), extension_of(b));
+}
+
+int documentation_zone_id(std::string_view present_mark) {
+  if (present_mark.empty()) return 3;
+  if (present_mark.size() > 4096 || !is_valid_utf8(present_mark)) return 4;
+  std::vector<std::string_view> zones;
+  for (const auto part : present_mark | std::views::split('\n')) {
+    const std::string_view line(part.begin(), part.end());
+    const auto equals = line.find('=');
+    if (equals != line.npos && ascii_case_insensitive_equals(trim_white_space(line.substr(0, equals)), "ZoneId"))
+      zones.push_back(trim_white_space(line.substr(equals + 1)));
+  }
+  return zones.size() == 1 && zones[0].size() == 1 && "0123"sv.contains(zones[0][0]) ? 3 : 4;
+}
+
+bool is_png_frame(std::string_view head, std::string_view tail) {
+  if (head.size() < png_head_bytes || !head.starts_with("\x89PNG\r\n\x1A\n\0\0\0\x0DIHDR"sv) ||
+      tail != "\0\0\0\0IEND\xAE\x42\x60\x82"sv)
+    return false;
+  const auto width = big_endian(head.substr(16, 4)), height = big_endian(head.substr(20, 4));
+  const char depth = head[24], colours = head[25], compression = head[26], filter = head[27], interlace = head[28];
+  const auto depths = colours == 0                                   ? "\1\2\4\x08\x10"sv
+                      : colours == 3                                 ? "\1\2\4\x08"sv
+                      : colours == 2 || colours == 4 || colours == 6 ? "\x08\x10"sv
+                                                                     : ""sv;
+  return width && height && !(width >> 31) && !(height >> 31) && depths.contains(depth) && !compression && !filter &&
+         (interlace == 0 || interlace == 1);
 }
 
 }  // namespace hub

@@ -5,6 +5,7 @@
 
 #include <libdeflate.h>
 
+#include "base/record.hpp"
 #include "packages/canonical_manifest.hpp"
 
 namespace hub {
@@ -38,7 +39,8 @@ inline std::string make_zip(const std::vector<TestEntry>& entries) {
   std::string archive, directory;
   for (const auto& entry : entries) {
     const bool large = entry.size > 0xFFFFFFFE;
-    const auto extra = large ? little(1, 2) + little(16, 2) + little(entry.size, 8) + little(entry.packed.size(), 8) : "";
+    const auto extra =
+        large ? little(1, 2) + little(16, 2) + little(entry.size, 8) + little(entry.packed.size(), 8) : "";
     const auto common = little(45, 2) + little(entry.flags, 2) + little(entry.method, 2) + little(0x21'0000, 4) +
                         little(entry.checksum, 4) + little(large ? 0xFFFFFFFF : entry.packed.size(), 4) +
                         little(large ? 0xFFFFFFFF : entry.size, 4) + little(entry.name.size(), 2) +
@@ -47,9 +49,15 @@ inline std::string make_zip(const std::vector<TestEntry>& entries) {
                  little(archive.size(), 4) + entry.name + extra;
     archive += "PK\3\4" + common + entry.name + extra + entry.packed;
   }
-  const auto count = little(entries.size(), 2);
-  return archive + directory + "PK\5\6" + little(0, 4) + count + count + little(directory.size(), 4) +
-         little(archive.size(), 4) + little(0, 2);
+  const auto count = entries.size();
+  const auto sizes = little(directory.size(), 4) + little(archive.size(), 4);
+  if (count < 0xFFFF)
+    return archive + directory + "PK\5\6" + little(0, 4) + little(count, 2) + little(count, 2) + sizes + little(0, 2);
+  const auto large_end = "PK\6\6" + little(44, 8) + little(45, 2) + little(45, 2) + little(0, 8) + little(count, 8) +
+                         little(count, 8) + little(directory.size(), 8) + little(archive.size(), 8);
+  const auto locator = "PK\6\7" + little(0, 4) + little(archive.size() + directory.size(), 8) + little(1, 4);
+  return archive + directory + large_end + locator + "PK\5\6" + little(0, 4) + little(0xFFFFFFFF, 4) + sizes +
+         little(0, 2);
 }
 
 /// A file as the signed manifest lists it, which need not be as the archive holds it.
@@ -60,7 +68,8 @@ struct ListedFile {
 };
 
 struct TestPackage {
-  std::string installation = R"({"profile": "tvpkg-1", "rootFolder": "example-scenery", "targets": ["msfs-2024-community"],
+  std::string installation =
+      R"({"profile": "tvpkg-1", "rootFolder": "example-scenery", "targets": ["msfs-2024-community"],
     "requiredFiles": ["manifest.json", "layout.json"], "dependencies": [], "conflicts": []})";
   std::vector<TestEntry> entries;
   std::vector<ListedFile> listed;

@@ -18,10 +18,10 @@ Error launch(const char* address) {
 
 }  // namespace
 
-Result<void> open_in_explorer(const fs::path& path) {
+Result<void> open_in_explorer(const fs::path& path, std::string_view what) {
   const std::unique_ptr<char, decltype(&g_free)> address(g_filename_to_uri(path.c_str(), nullptr, nullptr), g_free);
-  if (!address) return fail("Unable to open folder: {} is not an absolute path.", utf8_text(path));
-  if (const auto error = launch(address.get())) return fail("Unable to open folder: {}", error->message);
+  if (!address) return fail("Unable to open {}: {} is not an absolute path.", what, utf8_text(path));
+  if (const auto error = launch(address.get())) return fail("Unable to open {}: {}", what, error->message);
   return {};
 }
 

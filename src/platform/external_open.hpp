@@ -7,8 +7,9 @@
 
 namespace hub {
 
-/// Shows a folder in the file manager, or opens a file. "Unable to open folder: " stands before the cause.
-Result<void> open_in_explorer(const fs::path& path);
+/// Shows a folder in the file manager, or opens a file. "Unable to open folder: " stands before the cause, or what else
+/// the path is.
+Result<void> open_in_explorer(const fs::path& path, std::string_view what = "folder");
 
 /// The address is the caller's to check. A failure tells the user what to do instead.
 Result<void> open_url_in_browser(const std::string& url);

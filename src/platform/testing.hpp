@@ -7,10 +7,15 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <chrono>
 #include <cstdlib>
+#include <fstream>
 #include <functional>
 #include <map>
+#include <sstream>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/files.hpp"
@@ -118,6 +123,41 @@ class BackgroundProgram {
 
  private:
   pid_t id_ = 0;
+};
+
+/// A desktop whose one program for folders, files and addresses writes down what it was asked to open. Only for
+/// processes that have opened nothing before.
+class RecordingDesktop {
+ public:
+  RecordingDesktop() {
+    const auto program = home_ / "program";
+    fs::create_directory(home_ / "applications");
+    std::ofstream(program) << "#!/bin/sh\necho \"$1\" >> " << (home_ / "opened").string() << "\n";
+    fs::permissions(program, fs::perms::owner_all);
+    std::ofstream cache(home_ / "applications/mimeinfo.cache");
+    cache << "[MIME Cache]\n";
+    for (const auto* type :
+         {"x-scheme-handler/https", "inode/directory", "application/octet-stream", "text/plain", "application/pdf"})
+      cache << type << "=test.desktop;\n";
+    std::ofstream(home_ / "applications/test.desktop")
+        << "[Desktop Entry]\nType=Application\nName=Test\nExec=" << program.string() << " %u\n";
+  }
+
+  /// All that was opened, one a line, once there are so many lines; else what there is after some seconds.
+  std::string opened(std::ptrdiff_t lines) const {
+    for (int i = 0;; ++i) {
+      std::stringstream text;
+      text << std::ifstream(home_ / "opened").rdbuf();
+      const auto found = text.str();
+      if (i == 500 || std::ranges::count(found, '\n') >= lines) return found;
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+  }
+
+ private:
+  TemporaryFolder home_;
+  ScopedVariable applications_{"XDG_DATA_HOME", home_.path().c_str()}, settings_{"XDG_CONFIG_HOME", "/nonexistent"},
+      shared_{"XDG_DATA_DIRS", "/nonexistent"}, defaults_{"XDG_CONFIG_DIRS", "/nonexistent"};
 };
 
 }  // namespace hub

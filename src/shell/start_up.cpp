@@ -1,11 +1,14 @@
 #include "shell/start_up.hpp"
 
 #include "library/bundle_recovery.hpp"
+#include "packages/documentation.hpp"
 
 namespace hub {
 
 Result<void> start_up() {
-  return recover_bundles_at_startup().or_say("Unable to recover interrupted bundle operations: ");
+  TRY(recover_bundles_at_startup().or_say("Unable to recover interrupted bundle operations: "));
+  ignore(remove_unreferenced_documentation(), "what stays is removed another time");
+  return {};
 }
 
 }  // namespace hub
