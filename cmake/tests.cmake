@@ -9,6 +9,7 @@ list(FILTER tests EXCLUDE REGEX "_service_test\\.cpp$")
 list(FILTER service_tests INCLUDE REGEX "_service_test\\.cpp$")
 add_executable(hub-tests ${tests})
 target_link_libraries(hub-tests PRIVATE hub GTest::gmock GTest::gtest_main)
+target_compile_definitions(hub-tests PRIVATE FUZZ_INPUTS="${PROJECT_SOURCE_DIR}/fuzz/inputs")
 add_dependencies(hub-tests hub-call)
 gtest_discover_tests(hub-tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
 
@@ -19,4 +20,17 @@ target_include_directories(hub-service-tests PRIVATE tests)
 add_dependencies(hub-service-tests hub-call)
 add_test(NAME service COMMAND ${PROJECT_SOURCE_DIR}/service/with $<TARGET_FILE:hub-service-tests>)
 
+add_test(NAME packages COMMAND ${PROJECT_SOURCE_DIR}/service/with ${PROJECT_SOURCE_DIR}/tests/packages.sh
+                               $<TARGET_FILE:hub-package>)
+
 add_test(NAME rooms COMMAND ${PROJECT_SOURCE_DIR}/tests/rooms.sh)
+
+# Each file in fuzz/ lets a fuzzer loose on readers of foreign bytes, with clang alone: cmake --preset fuzz
+if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+  file(GLOB fuzzers CONFIGURE_DEPENDS fuzz/*.cpp)
+  foreach(fuzzer ${fuzzers})
+    get_filename_component(name ${fuzzer} NAME_WE)
+    add_executable(fuzz-${name} EXCLUDE_FROM_ALL ${fuzzer})
+    target_link_libraries(fuzz-${name} PRIVATE hub -fsanitize=fuzzer)
+  endforeach()
+endif()

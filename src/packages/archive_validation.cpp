@@ -19,7 +19,7 @@ std::vector<Result<std::string>> read_first_bytes(const ZipArchive& archive) {
   const auto read_all = on_all_cores(entries.size(), [&] {
     return [&, reader = ZipReader(archive)](std::size_t i) mutable -> Result<void> {
       if (entries[i].obstacle || entries[i].is_folder()) return {};
-      if (auto found = reader.peek(entries[i], signature_bytes)) first_bytes[i] = *found;
+      if (auto found = reader.peek(entries[i], signature_bytes)) first_bytes[i] = std::string(*found);
       else first_bytes[i] = std::unexpected(std::move(found).error());
       return {};
     };

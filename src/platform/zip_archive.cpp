@@ -18,6 +18,20 @@ struct Source {
   const FileReader& file;
   std::uint64_t size = 0, position = 0, last_read = 0;
   zip_error_t error{};
+  std::vector<char> ahead = std::vector<char>(16 << 10);  // libzip reads a few bytes at a time
+  std::uint64_t ahead_from = 0, ahead_to = 0;
+
+  Result<std::size_t> read(char* to, std::size_t length) {
+    if (length > ahead.size()) return file.read_at(position, to, length);
+    if (position < ahead_from || position + length > ahead_to) {
+      TRY(const auto got, file.read_at(position, ahead.data(), ahead.size()));
+      ahead_from = position;
+      ahead_to = position + got;
+    }
+    const auto size_here = std::min<std::size_t>(length, ahead_to - position);
+    std::copy_n(ahead.data() + (position - ahead_from), size_here, to);
+    return size_here;
+  }
 
   static zip_int64_t serve(void* state, void* data, zip_uint64_t length, zip_source_cmd_t command) {
     return static_cast<Source*>(state)->serve(data, length, command);
@@ -32,7 +46,7 @@ struct Source {
         return 0;
       case ZIP_SOURCE_READ: {
         last_read = position;
-        const auto got = file.read_at(position, static_cast<char*>(data), length);
+        const auto got = read(static_cast<char*>(data), length);
         if (!got) return zip_error_set(&error, ZIP_ER_READ, got.error().system_code), -1;
         position += *got;
         return static_cast<zip_int64_t>(*got);

@@ -1,0 +1,19 @@
+#include "packages/any_bytes.hpp"
+
+#include <gtest/gtest.h>
+
+namespace hub {
+namespace {
+
+TEST(AnyBytes, WhatTheFuzzerFoundInterestingStaysHarmless) {
+  std::size_t count = 0;
+  for (const auto& input : fs::directory_iterator(FUZZ_INPUTS)) {
+    SCOPED_TRACE(input.path().filename());
+    read_any_bytes(read_file(input.path(), 1 << 20).value());
+    ++count;
+  }
+  EXPECT_GE(count, 5);
+}
+
+}  // namespace
+}  // namespace hub
