@@ -1,0 +1,171 @@
+// How fast and how frugally packages are judged and unpacked, beside sha256sum and unzip on the same archive:
+//   cmake --build --preset release --target bench-packages && build/release/bin/bench-packages run [FOLDER] [ROUNDS]
+// The folder needs 4 GB. Every measured run is a process of its own; ratios are those of medians.
+
+#include <spawn.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <fstream>
+#include <random>
+
+#include "packages/extraction.hpp"
+#include "packages/testing.hpp"
+#include "platform/jobs.hpp"
+
+using namespace hub;
+
+namespace {
+
+// ---- the measured work, each in its own process --------------------------------------------------------------------
+
+SignedInstallAuthorization signed_with(const std::string& manifest_sha256) {
+  auto authorization = TestPackage().authorization();
+  authorization.canonical_manifest_sha256.reset();
+  if (manifest_sha256 != "-") authorization.canonical_manifest_sha256 = manifest_sha256;
+  return authorization;
+}
+
+/// "prove" first reads the archive for its own digest, as that of a package from the cache is, and unpacks it then.
+Result<void> work(std::string_view what, const fs::path& folder) {
+  const auto archive = folder / "package.zip";
+  TRY(const auto manifest, read_file(folder / "manifest", 64));
+  const auto authorization = signed_with(manifest);
+  const auto identity = TestPackage().identity;
+  constexpr auto target = "msfs-2024-community";
+  if (what == "prove") TRY(hash_file_with_size(archive));
+  TRY(auto package, open_package(archive, identity, authorization));
+  if (what == "judge") {
+    TRY(validate_signed_package_archive(package, identity.package_name, authorization, target));
+    return {};
+  }
+  InstallProgressReporter silent(nullptr, "bench", "", "");
+  TRY(extract_validated_package(package, folder / "unpacked", identity.package_name, authorization, target, silent));
+  return {};
+}
+
+// ---- material ------------------------------------------------------------------------------------------------------
+
+/// Half noise, half pattern: packs like the textures and models of real scenery.
+std::string picture(std::size_t size, unsigned seed) {
+  std::minstd_rand noise(seed);
+  std::string bytes = "DDS ";  // noise alone would now and then begin like a program
+  for (std::size_t i = bytes.size(); i < size; ++i)
+    bytes += static_cast<char>(i % 16 < 8 ? noise() >> 8 : (i >> 12) * (i % 16));
+  return bytes;
+}
+
+TestPackage make_package(std::size_t count, const std::function<std::size_t(std::size_t)>& size_of) {
+  TestPackage package;
+  package.listed.resize(count);
+  package.entries.resize(count);
+  const auto make = [&](std::size_t i) -> Result<void> {
+    const auto name = fmt::format("example-scenery/folder {}/texture {:06}.dds", i / 100, i);
+    TestEntry entry{name, picture(size_of(i), static_cast<unsigned>(i + 1))};
+    package.listed[i] = {name, sha256_lower_hex(entry.content), entry.size};
+    entry.content = {};
+    package.entries[i] = std::move(entry);
+    return {};
+  };
+  ignore(on_all_cores(count, make), "making it cannot fail");
+  return package;
+}
+
+void write(const fs::path& file, const std::string& bytes) { std::ofstream(file, std::ios::binary) << bytes; }
+
+/// Textures and models, 1.1 GB in 3,400 files.
+void make_scenery(const fs::path& folder) {
+  const auto package = make_package(3400, [](std::size_t i) -> std::size_t {
+    return i % 20 == 0 ? 5'600'000 : i % 4 == 0 ? 150'000 : 2'000;
+  });
+  write(folder / "package.zip", package.archive());
+  write(folder / "manifest", sha256_lower_hex(package.manifest()));
+}
+
+void make_small_files(const fs::path& folder) {
+  write(folder / "package.zip", make_zip(make_package(200000, [](std::size_t) { return 40; }).entries));
+  write(folder / "manifest", "-");
+}
+
+// ---- measuring -----------------------------------------------------------------------------------------------------
+
+struct Cost {
+  double seconds = 0;
+  std::size_t peak = 0;  // bytes of memory
+};
+
+Cost measure(const std::string& command) {
+  const auto start = std::chrono::steady_clock::now();
+  const char* const arguments[] = {"sh", "-c", command.c_str(), nullptr};
+  pid_t shell;
+  int status = 1;
+  rusage used{};
+  if (posix_spawn(&shell, "/bin/sh", nullptr, nullptr, const_cast<char**>(arguments), environ) == 0)
+    wait4(shell, &status, 0, &used);
+  if (status != 0) throw std::runtime_error("This failed: " + command);
+  return {std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(),
+          static_cast<std::size_t>(used.ru_maxrss) * 1024};
+}
+
+void compare(std::string_view what, int rounds, const fs::path& folder, const std::string& ours,
+             const std::string& theirs) {
+  std::vector<double> own, other;
+  std::size_t peak = 0;
+  const auto run = [&](const std::string& command) {
+    fs::remove_all(folder / "unpacked");
+    fs::create_directory(folder / "unpacked");
+    return measure(command);
+  };
+  for (int i = 0; i < rounds; ++i) {
+    const auto cost = run(ours);
+    own.push_back(cost.seconds);
+    peak = std::max(peak, cost.peak);
+    other.push_back(run(theirs).seconds);
+  }
+  const auto median = [](std::vector<double>& values) {
+    std::ranges::sort(values);
+    return values[values.size() / 2];
+  };
+  fmt::print("{}: {:.2f} s against {:.2f} s, 1/{:.1f}, {} MB of memory\n", what, median(own), median(other),
+             median(other) / median(own), peak >> 20);
+  std::fflush(stdout);
+}
+
+void run_all(const fs::path& folder, int rounds) {
+  const auto ours = [&, self = fs::read_symlink("/proc/self/exe").string()](std::string_view what) {
+    return fmt::format("{} {} {}", self, what, folder.string());
+  };
+  const auto theirs = [&](std::string_view first) {
+    return fmt::format("cd {} && {} package.zip >/dev/null && unzip -q package.zip -d unpacked", folder.string(),
+                       first);
+  };
+  measure(ours("make-scenery"));
+  compare("3,400 files proved and unpacked", rounds, folder, ours("prove"), theirs("sha256sum"));
+  measure(ours("make-small-files"));
+  compare("200,000 small entries judged", rounds, folder, ours("judge"), theirs("unzip -l"));
+  compare("200,000 small entries unpacked", rounds, folder, ours("unpack"), theirs("unzip -l"));
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count < 2) return 2;
+  const std::string_view what = arguments[1];
+  const fs::path folder = count > 2 ? arguments[2] : fs::temp_directory_path();
+  if (what == "run") {
+    const auto own = folder / fmt::format("bench-packages-{}", getpid());
+    fs::create_directories(own);
+    run_all(own, count > 3 ? std::atoi(arguments[3]) : 5);
+    fs::remove_all(own);
+  } else if (what == "make-scenery") {
+    make_scenery(folder);
+  } else if (what == "make-small-files") {
+    make_small_files(folder);
+  } else if (const auto done = work(what, folder); !done) {
+    fmt::print(stderr, "{}\n", done.error().message);
+    return 1;
+  }
+}
