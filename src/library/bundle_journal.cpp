@@ -74,21 +74,23 @@ std::vector<std::string> package_names(const std::vector<BundleOperationEntry>& 
 Result<void> write_bundle_operation_journal(const fs::path& bundle_folder, BundleOperationJournal& journal) {
   TRY(create_folders(bundle_folder).or_say("Unable to create bundle journal folder: "));
   journal.updated_at = now_rfc3339();
-  auto text = write_record(journal, Layout::indented, "registryBaseline");
-  if (journal.registry_baseline) {
-    if (journal.baseline_text.empty()) {
-      journal.baseline_text = ",\n  \"registryBaseline\": ";
-      record::Type<std::vector<NativeRegistryEntry>>::write(journal.baseline_text, *journal.registry_baseline,
-                                                            Layout::indented, 1);
-    }
-    text.insert(text.rfind(",\n  \"updatedAt\""), journal.baseline_text);
+  if (!journal.registry_baseline) journal.baseline_text.clear();
+  else if (journal.baseline_text.empty()) {
+    journal.baseline_text = ",\n  \"registryBaseline\": ";
+    record::Type<std::vector<NativeRegistryEntry>>::write(journal.baseline_text, *journal.registry_baseline,
+                                                          Layout::indented, 1);
   }
-  if (text.size() > limits::bundle_journal) return fail("The bundle journal exceeds the native size limit.");
-  return publish_file(bundle_folder, file_name, text,
-                      {.create = "Unable to create bundle journal: ",
-                       .write = "Unable to write bundle journal: ",
-                       .flush = "Unable to flush bundle journal: ",
-                       .publish = "Unable to publish bundle journal: "});
+  const auto rest = write_record(journal, Layout::indented, "registryBaseline");
+  if (rest.size() + journal.baseline_text.size() > limits::bundle_journal)
+    return fail("The bundle journal exceeds the native size limit.");
+  const auto place = rest.rfind(",\n  \"updatedAt\"");
+  return publish_file(
+      bundle_folder, file_name,
+      {std::string_view(rest).substr(0, place), journal.baseline_text, std::string_view(rest).substr(place)},
+      {.create = "Unable to create bundle journal: ",
+       .write = "Unable to write bundle journal: ",
+       .flush = "Unable to flush bundle journal: ",
+       .publish = "Unable to publish bundle journal: "});
 }
 
 Result<void> clear_bundle_operation_journal(const fs::path& bundle_folder) {

@@ -27,20 +27,23 @@ Result<void> collect_files(const fs::path& folder, const std::string& prefix, st
   return {};
 }
 
-/// Files follow each other by path, so that each folder is tested once for all it holds.
-class ParentsBelow {
+/// From one package folder to another. Files come by path, so that each folder on the way is tested and made once for
+/// all that it holds.
+class ParentFolders {
  public:
-  explicit ParentsBelow(fs::path root) : root_(std::move(root)) {}
-  Result<void> check(const fs::path& file) {
-    auto parent = file.parent_path();
-    if (parent == tested_) return {};
-    TRY(resolve_community_subdirectory(root_, parent));
-    tested_ = std::move(parent);
+  ParentFolders(const fs::path& from, const fs::path& to) : from_(from), to_(to) {}
+  Result<void> prepare(const fs::path& source, const fs::path& destination) {
+    auto parent = source.parent_path();
+    if (parent == ready_) return {};
+    TRY(resolve_community_subdirectory(from_, parent));
+    TRY(create_managed_directory(to_, destination.parent_path()));
+    ready_ = std::move(parent);
     return {};
   }
 
  private:
-  fs::path root_, tested_;
+  const fs::path &from_, &to_;
+  fs::path ready_;
 };
 
 std::unordered_set<std::string> lowered(std::span<const std::string> paths) {
@@ -98,7 +101,7 @@ Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, con
   TRY(const auto new_files, inventory_managed_package_folder(staging));
   for (const auto& file : new_files) brought.insert(to_lower(file.path));
 
-  ParentsBelow parents(previous_package);
+  ParentFolders parents(previous_package, staging);
   for (const auto& file : user_files) {
     const auto source = previous_package / file.on_disk, destination = staging / file.on_disk;
     if (brought.contains(to_lower(file.path)) || is_present(destination))
@@ -106,8 +109,7 @@ Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, con
     TRY(const auto status, inspect(source).or_say("Unable to inspect unmanaged user file: "));
     if (status.kind != EntryKind::file)
       return fail("Refusing to preserve linked or unsupported user file: {}.", file.path);
-    TRY(parents.check(source));
-    TRY(create_managed_directory(staging, destination.parent_path()));
+    TRY(parents.prepare(source, destination));
     TRY(copy_file_to_free_place(source, destination)
             .or_say(fmt::format("Unable to preserve user file {}: ", file.path)));
   }
@@ -122,17 +124,16 @@ Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs:
   }
   TRY(require_real_directory(package_folder, "recovered package"));
   TRY(const auto files, inventory_managed_package_folder(backup));
-  ParentsBelow parents(backup);
+  ParentFolders parents(backup, package_folder);
   for (const auto& file : files) {
     const auto source = backup / file.on_disk, destination = package_folder / file.on_disk;
-    TRY(parents.check(source));
+    TRY(parents.prepare(source, destination));
     TRY(const auto status, inspect(source).or_say("Unable to inspect rollback source: "));
     if (status.kind != EntryKind::file) return fail("Unsafe rollback source: {}.", file.path);
     if (is_present(destination)) {
       TRY(drop_identical_copy(source, destination, file.path));
       continue;
     }
-    TRY(create_managed_directory(package_folder, destination.parent_path()));
     TRY(move_no_replace_unflushed(source, destination)
             .or_say(fmt::format("Unable to restore managed file {}: ", file.path)));
   }

@@ -15,11 +15,11 @@ Result<void> require_direct_child(const fs::path& name) {
   return fail("Disposable cache file must be a direct child of its locked directory.");
 }
 
-Result<HeldFolder> open_component(const fs::path& path) {
+Result<OpenFolder> open_component(const fs::path& path) {
   if (const auto status = inspect(path); !status && is_not_found(status.error()))
     if (const auto created = create_folder(path); !created && created.error().system_code != EEXIST)
       return std::unexpected(Failure{"Unable to create Hub update cache", created.error().system_code});
-  auto folder = HeldFolder::open(path);
+  auto folder = OpenFolder::open(path);
   if (folder) return folder;
   if (is_one_of(folder.error().system_code, {ELOOP, ENOTDIR}))
     return fail("Hub update cache must be a real directory, not a link or reparse point.");
@@ -30,7 +30,7 @@ Result<HeldFolder> open_component(const fs::path& path) {
 
 Result<LockedCacheDirectory> open_locked_cache_directory(const fs::path& path) {
   if (!path.is_absolute()) return fail("Hub update cache must be absolute.");
-  TRY(auto folder, HeldFolder::open(path.root_path()));
+  TRY(auto folder, OpenFolder::open(path.root_path()));
   for (const auto& component : path.relative_path()) {
     if (component.empty()) continue;  // a separator at the end
     if (component == "." || component == "..") return fail("Invalid update cache component.");

@@ -11,7 +11,7 @@ namespace hub {
 
 class LockedCacheDirectory {
  public:
-  LockedCacheDirectory(fs::path path, HeldFolder folder) : path_(std::move(path)), folder_(std::move(folder)) {}
+  LockedCacheDirectory(fs::path path, OpenFolder folder) : path_(std::move(path)), folder_(std::move(folder)) {}
 
   /// As it was asked for, to show or hand on.
   const fs::path& path() const { return path_; }
@@ -20,7 +20,7 @@ class LockedCacheDirectory {
 
  private:
   fs::path path_;
-  HeldFolder folder_;
+  OpenFolder folder_;
 };
 
 /// Creates what is missing of an absolute path.

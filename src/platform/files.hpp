@@ -18,6 +18,7 @@
 #include "base/result.hpp"
 #include "base/text.hpp"
 #include "base/time.hpp"
+#include "platform/descriptor.hpp"
 
 namespace hub {
 
@@ -65,22 +66,6 @@ class FolderReader {
   std::unique_ptr<void, Close> stream_;
 };
 
-/// A folder held open. What is reached through its path() lies in that very folder, whatever has happened to its name.
-class HeldFolder {
- public:
-  /// A link in its place fails with ELOOP, another thing with ENOTDIR.
-  static Result<HeldFolder> open(const fs::path& folder);
-  HeldFolder(HeldFolder&&) noexcept;
-  HeldFolder& operator=(HeldFolder&&) noexcept;
-  ~HeldFolder();
-
-  fs::path path() const;
-
- private:
-  explicit HeldFolder(int descriptor) : descriptor_(descriptor) {}
-  int descriptor_ = -1;
-};
-
 // ---- reading -------------------------------------------------------------------------------------------------------
 
 /// A regular file as a whole, links followed; more than `most` bytes fail with EFBIG.
@@ -91,9 +76,6 @@ Result<std::string> read_file(const fs::path& file, std::size_t most);
 class FileReader {
  public:
   static Result<FileReader> open(const fs::path& file, bool link_refused = false);
-  FileReader(FileReader&&) noexcept;
-  FileReader& operator=(FileReader&&) noexcept;
-  ~FileReader();
 
   /// Fills the buffer as far as the file goes; 0 at its end.
   Result<std::size_t> read(char* buffer, std::size_t size);
@@ -107,8 +89,8 @@ class FileReader {
   int descriptor() const { return descriptor_; }
 
  private:
-  explicit FileReader(int descriptor) : descriptor_(descriptor) {}
-  int descriptor_ = -1;
+  explicit FileReader(Descriptor descriptor) : descriptor_(std::move(descriptor)) {}
+  Descriptor descriptor_;
 };
 
 /// What this user may still write on the disk that holds the folder.
@@ -135,9 +117,6 @@ enum class Opening {
 class FileWriter {
  public:
   static Result<FileWriter> open(const fs::path& file, Opening how);
-  FileWriter(FileWriter&&) noexcept;
-  FileWriter& operator=(FileWriter&&) noexcept;
-  ~FileWriter();
 
   Result<void> write(std::string_view bytes);
   Result<void> write_at(std::uint64_t offset, std::string_view bytes);
@@ -151,27 +130,28 @@ class FileWriter {
 
  private:
   friend class OpenFolder;
-  explicit FileWriter(int descriptor) : descriptor_(descriptor) {}
-  int descriptor_ = -1;
+  explicit FileWriter(Descriptor descriptor) : descriptor_(std::move(descriptor)) {}
+  Descriptor descriptor_;
 };
 
-/// A folder held open, for many new files and folders below it, also from several threads. Paths are relative to it and
-/// pass through no link, whatever others put there meanwhile.
+/// A folder held open, whatever happens to its name meanwhile. Its functions take paths relative to it that pass
+/// through no link, and may be called from several threads.
 class OpenFolder {
  public:
+  /// A link or another thing in its place fails with ENOTDIR.
   static Result<OpenFolder> open(const fs::path& folder);
-  OpenFolder(OpenFolder&&) noexcept;
-  OpenFolder& operator=(OpenFolder&&) noexcept;
-  ~OpenFolder();
 
   /// One level; the folder above it must be there.
   Result<void> create_folder(const std::string& path) const;
   Result<FileWriter> create_file(const std::string& path) const;
 
+  /// For all other functions: what is reached through this path lies in this very folder.
+  fs::path path() const;
+
  private:
-  OpenFolder(fs::path path, int descriptor) : path_(std::move(path)), descriptor_(descriptor) {}
-  fs::path path_;
-  int descriptor_ = -1;
+  OpenFolder(fs::path name, Descriptor descriptor) : name_(std::move(name)), descriptor_(std::move(descriptor)) {}
+  fs::path name_;
+  Descriptor descriptor_;
 };
 
 Result<void> create_folder(const fs::path& folder);
@@ -213,6 +193,9 @@ struct PublishTexts {
 /// A whole new file `name`, written aside as `name`.tmp, flushed and then put in place: afterwards it holds the old
 /// content or the new one, whenever the power fails.
 Result<void> publish_file(const fs::path& folder, std::string_view name, std::string_view bytes,
+                          const PublishTexts& texts);
+/// The same, given in pieces.
+Result<void> publish_file(const fs::path& folder, std::string_view name, std::initializer_list<std::string_view> pieces,
                           const PublishTexts& texts);
 
 /// Called before each change, from any thread. An answer other than 0 is the errno by which the change fails undone.

@@ -88,6 +88,7 @@ inline Ending failing_at(std::size_t change, const Step& step, const fs::path& f
   set_change_hook([&](std::string_view, const fs::path&) { return next++ == change ? ENOSPC : 0; });
   const auto done = step(folder);
   set_change_hook(nullptr);
+  EXPECT_TRUE(done || done.error().message.contains("No space left on device")) << done.error().message;
   return done ? Ending::succeeded : Ending::failed;
 }
 
@@ -139,6 +140,7 @@ inline void survive_every_interruption(const Ordeal& ordeal) {
 
   const std::size_t cores = std::max(1u, std::thread::hardware_concurrency());
   std::vector<pid_t> workers;
+  std::fflush(nullptr);  // each worker would print it again
   for (std::size_t worker = 0; worker < cores; ++worker) {
     workers.push_back(fork());
     if (workers.back() != 0) continue;

@@ -1,6 +1,6 @@
 #pragma once
-// What a system call's failure says to people: the system's own words, never in the language of the desktop, since the
-// page recognises some of them.
+// System calls whose failure is a Result. It says the system's own words, never in the language of the desktop, since
+// the page recognises some of them.
 
 #include <cerrno>
 #include <cstring>
@@ -12,6 +12,21 @@ namespace hub {
 inline std::unexpected<Failure> system_failure(int code = errno) {
   const char* const words = strerrordesc_np(code);
   return std::unexpected(Failure{fmt::format("{} (os error {})", words ? words : "Unknown error", code), code});
+}
+
+inline Result<void> checked(int answer) {
+  if (answer < 0) return system_failure();
+  return {};
+}
+
+/// The answer of a call that a signal may interrupt.
+template <class Call>
+auto uninterrupted(Call call) -> Result<decltype(call())> {
+  for (;;) {
+    const auto answer = call();
+    if (answer >= 0) return answer;
+    if (errno != EINTR) return system_failure();
+  }
 }
 
 }  // namespace hub

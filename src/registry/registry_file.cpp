@@ -68,7 +68,7 @@ Result<void> write_update(const fs::path& file, std::string_view bytes) {
 /// Aside first, so that the backup is whole at every moment.
 Result<void> back_up(const fs::path& file, const fs::path& backup) {
   const fs::path aside = backup.string() + ".tmp";
-  ignore(remove_file(aside), "mostly there is none");
+  TRY(remove_tree(aside));  // mostly there is none
   TRY(copy_file_to_free_place(file, aside));
   return replace_file_write_through(aside, backup);
 }

@@ -1,0 +1,344 @@
+#include <fcntl.h>
+#include <linux/openat2.h>
+#include <sys/syscall.h>
+#include <sys/xattr.h>
+
+#include <array>
+#include <climits>
+#include <span>
+
+#include "platform/file_calls.hpp"
+#include "platform/jobs.hpp"
+
+namespace hub {
+
+using namespace file_calls;
+
+namespace {
+
+constexpr mode_t own_folder = 0700, own_file = 0600;
+
+ChangeHook* change_hook = nullptr;
+
+Result<void> announce(std::string_view what, const fs::path& path) {
+  if (change_hook)
+    if (const int refusal = (*change_hook)(what, path)) return system_failure(refusal);
+  return {};
+}
+
+Result<void> announce(std::string_view what, int descriptor) {
+  if (!change_hook) return {};
+  std::error_code unknown;
+  return announce(what, fs::read_symlink(fmt::format("/proc/self/fd/{}", descriptor), unknown));
+}
+
+/// The system itself refuses a path that leaves the folder or meets a link, even one put there meanwhile.
+Result<Descriptor> open_below(int folder, const std::string& path, int flags, mode_t mode = 0) {
+  TRY(system_path(path));
+  open_how how{};
+  how.flags = static_cast<std::uint64_t>(flags | O_NOFOLLOW | O_CLOEXEC);
+  how.mode = mode;
+  how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
+  TRY(const int number, uninterrupted([&] {
+        const auto opened = static_cast<int>(syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how));
+        if (opened >= 0 || (errno != ENOSYS && errno != EPERM)) return opened;
+        return openat(folder, path.c_str(), static_cast<int>(how.flags), mode);  // some containers forbid that call
+      }));
+  return Descriptor(number);
+}
+
+/// Some disks cannot flush a folder. One that fails to says so again at the next flush of a file; what was moved has
+/// moved all the same.
+void flush_parent(const fs::path& path) {
+  const auto parent = path.parent_path();
+  const Descriptor folder(::open(parent.empty() ? "." : parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (folder >= 0) ::fsync(folder);
+}
+
+Result<void> remove_one(int parent, const char* name, const fs::path& path, int flags) {
+  TRY(announce("remove", path));
+  if (unlinkat(parent, name, flags) != 0 && errno != ENOENT) return system_failure();
+  return {};
+}
+
+struct TreeContent {
+  std::vector<std::string> folders{"."};                   // each before those inside it
+  std::vector<std::pair<std::size_t, std::string>> files;  // the folder's place, the name
+};
+
+Result<TreeContent> list_tree(int root) {
+  TreeContent tree;
+  for (std::size_t i = 0; i < tree.folders.size(); ++i) {
+    TRY(auto folder, open_below(root, tree.folders[i], O_RDONLY | O_DIRECTORY));
+    TRY(const auto stream, as_stream(std::move(folder)));
+    TRY(auto entries, sorted_entries(stream.get()));
+    for (auto& entry : entries) {
+      if (entry.kind == EntryKind::folder) tree.folders.push_back(tree.folders[i] + '/' + entry.name);
+      else tree.files.emplace_back(i, std::move(entry.name));
+    }
+  }
+  return tree;
+}
+
+/// A disk may take a millisecond to forget a file, but can forget several at once.
+Result<void> remove_files(int root, const TreeContent& tree, const fs::path& path) {
+  constexpr std::size_t share = 64;
+  return on_all_cores((tree.files.size() + share - 1) / share, [&](std::size_t turn) -> Result<void> {
+    const auto mine = std::span(tree.files).subspan(turn * share);
+    Descriptor folder;
+    for (std::size_t i = 0; i < std::min(share, mine.size()); ++i) {
+      const auto& [place, name] = mine[i];
+      if (i == 0 || place != mine[i - 1].first) {
+        TRY(folder, open_below(root, tree.folders[place], O_PATH | O_DIRECTORY));
+      }
+      TRY(remove_one(folder, name.c_str(), path / tree.folders[place] / name, 0));
+    }
+    return {};
+  });
+}
+
+Result<void> rename_no_replace(const fs::path& from, const fs::path& to) {
+  TRY(const auto* const old_name, system_path(from));
+  TRY(const auto* const new_name, system_path(to));
+  TRY(announce("move", to));
+  if (renameat2(AT_FDCWD, old_name, AT_FDCWD, new_name, RENAME_NOREPLACE) == 0) return {};
+  if (errno != EINVAL && errno != ENOSYS) return system_failure();
+  // This disk cannot refuse by itself.
+  struct stat taken;
+  if (lstat(new_name, &taken) == 0) return system_failure(EEXIST);
+  return checked(::rename(old_name, new_name));
+}
+
+Result<void> copy_content(int from, int to) {
+  TRY(announce("write", to));
+  for (;;) {
+    const auto copied = copy_file_range(from, nullptr, to, nullptr, SSIZE_MAX & ~0xffff, 0);
+    if (copied == 0) return {};
+    if (copied < 0 && errno != EINTR) break;
+  }
+  if (errno != EXDEV && errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) return system_failure();
+  // From one disk to another, or one that cannot copy by itself: both files stand where the last copied byte left them.
+  std::array<char, 64 * 1024> block;
+  for (;;) {
+    TRY(const auto size, uninterrupted([&] { return ::read(from, block.data(), block.size()); }));
+    if (size == 0) return {};
+    for (ssize_t done = 0; done < size;) {
+      TRY(const auto written, uninterrupted([&] { return ::write(to, block.data() + done, size - done); }));
+      done += written;
+    }
+  }
+}
+
+void copy_user_attributes(int from, int to) {
+  std::array<char, 16 * 1024> names;
+  const auto size = flistxattr(from, names.data(), names.size());
+  for (const char* name = names.data(); size > 0 && name < names.data() + size; name += std::strlen(name) + 1) {
+    if (!std::string_view(name).starts_with("user.")) continue;
+    std::array<char, 64 * 1024> value;
+    const auto length = fgetxattr(from, name, value.data(), value.size());
+    if (length >= 0) fsetxattr(to, name, value.data(), static_cast<std::size_t>(length), 0);
+  }
+}
+
+Result<void> copy_into(const FileReader& source, int to) {
+  TRY(const auto found, descriptor_status(source.descriptor()));
+  TRY(copy_content(source.descriptor(), to));
+  copy_user_attributes(source.descriptor(), to);
+  TRY(checked(fchmod(to, found.st_mode & 07777)));
+  const timespec times[] = {{0, UTIME_OMIT}, found.st_mtim};
+  return checked(futimens(to, times));
+}
+
+}  // namespace
+
+Result<FileWriter> FileWriter::open(const fs::path& file, Opening how) {
+  TRY(const auto* const name, system_path(file));
+  TRY(announce("create", file));
+  const int special = how == Opening::create_new ? O_EXCL
+                      : how == Opening::replace  ? O_TRUNC
+                      : how == Opening::append   ? O_APPEND
+                                                 : 0;
+  // Some disks of other computers give a shared lock only to those who can read.
+  const int access = how == Opening::keep ? O_RDWR : O_WRONLY;
+  const int flags = access | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | special;
+  TRY(const int number, uninterrupted([&] { return ::open(name, flags, own_file); }));
+  FileWriter writer{Descriptor(number)};
+  if (how != Opening::create_new) TRY(require_regular(number));
+  return writer;
+}
+
+Result<void> FileWriter::write(std::string_view bytes) {
+  TRY(announce("write", descriptor_));
+  while (!bytes.empty()) {
+    TRY(const auto written, uninterrupted([&] { return ::write(descriptor_, bytes.data(), bytes.size()); }));
+    bytes.remove_prefix(static_cast<std::size_t>(written));
+  }
+  return {};
+}
+
+Result<void> FileWriter::write_at(std::uint64_t offset, std::string_view bytes) {
+  TRY(announce("write", descriptor_));
+  while (!bytes.empty()) {
+    TRY(const auto written,
+        uninterrupted([&] { return ::pwrite(descriptor_, bytes.data(), bytes.size(), static_cast<off_t>(offset)); }));
+    bytes.remove_prefix(static_cast<std::size_t>(written));
+    offset += static_cast<std::uint64_t>(written);
+  }
+  return {};
+}
+
+Result<void> FileWriter::truncate(std::uint64_t size) {
+  TRY(announce("truncate", descriptor_));
+  return checked(ftruncate(descriptor_, static_cast<off_t>(size)));
+}
+
+void FileWriter::begin_flush() { sync_file_range(descriptor_, 0, 0, SYNC_FILE_RANGE_WRITE); }
+
+Result<void> FileWriter::flush() {
+  TRY(announce("flush", descriptor_));
+  return checked(fsync(descriptor_));
+}
+
+Result<void> FileWriter::close() {
+  // Closed in any case: the number may already belong to another file.
+  if (::close(descriptor_.release()) != 0 && errno != EINTR) return system_failure();
+  return {};
+}
+
+Result<EntryStatus> FileWriter::status() const { return status_of(descriptor_); }
+
+Result<OpenFolder> OpenFolder::open(const fs::path& folder) {
+  TRY(const auto* const name, system_path(folder));
+  TRY(const int number, uninterrupted([&] { return ::open(name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC); }));
+  return OpenFolder(folder, Descriptor(number));
+}
+
+fs::path OpenFolder::path() const { return fmt::format("/proc/self/fd/{}", int{descriptor_}); }
+
+Result<void> OpenFolder::create_folder(const std::string& path) const {
+  TRY(system_path(path));
+  TRY(announce("create folder", name_ / path));
+  const auto slash = path.rfind('/');
+  if (slash == path.npos) return checked(mkdirat(descriptor_, path.c_str(), own_folder));
+  TRY(const auto parent, open_below(descriptor_, path.substr(0, slash), O_PATH | O_DIRECTORY));
+  return checked(mkdirat(parent, path.c_str() + slash + 1, own_folder));
+}
+
+Result<FileWriter> OpenFolder::create_file(const std::string& path) const {
+  TRY(announce("create", name_ / path));
+  TRY(auto file, open_below(descriptor_, path, O_WRONLY | O_CREAT | O_EXCL, own_file));
+  return FileWriter(std::move(file));
+}
+
+Result<void> create_folder(const fs::path& folder) {
+  TRY(const auto* const name, system_path(folder));
+  TRY(announce("create folder", folder));
+  return checked(mkdir(name, own_folder));
+}
+
+Result<void> create_folders(const fs::path& folder) {
+  if (folder.empty() || is_folder(folder)) return {};
+  if (const auto parent = folder.parent_path(); parent != folder) TRY(create_folders(parent));
+  auto created = create_folder(folder);
+  if (!created && created.error().system_code == EEXIST && is_folder(folder)) return {};  // by somebody else just now
+  return created;
+}
+
+Result<void> remove_file(const fs::path& file) {
+  TRY(const auto* const name, system_path(file));
+  TRY(announce("remove", file));
+  return checked(unlink(name));
+}
+
+Result<void> remove_empty_folder(const fs::path& folder) {
+  TRY(const auto* const name, system_path(folder));
+  TRY(announce("remove", folder));
+  return checked(rmdir(name));
+}
+
+Result<void> remove_tree(const fs::path& folder) {
+  TRY(const auto* const name, system_path(folder));
+  const auto status = inspect(folder);
+  if (!status && is_not_found(status.error())) return {};
+  TRY(status);
+  if (status->kind != EntryKind::folder) return remove_one(AT_FDCWD, name, folder, 0);
+  {
+    const Descriptor root(::open(name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
+    if (root < 0) return system_failure();
+    TRY(const auto tree, list_tree(root));
+    TRY(remove_files(root, tree, folder));
+    for (std::size_t i = tree.folders.size(); --i > 0;)
+      TRY(remove_one(root, tree.folders[i].c_str(), folder / tree.folders[i], AT_REMOVEDIR));
+  }
+  return remove_one(AT_FDCWD, name, folder, AT_REMOVEDIR);
+}
+
+Result<void> move_no_replace_unflushed(const fs::path& from, const fs::path& to) { return rename_no_replace(from, to); }
+
+Result<void> move_no_replace(const fs::path& from, const fs::path& to) {
+  TRY(rename_no_replace(from, to));
+  flush_parent(to);
+  if (from.parent_path() != to.parent_path()) flush_parent(from);
+  return {};
+}
+
+Result<void> replace_file_write_through(const fs::path& from, const fs::path& to) {
+  TRY(const auto* const old_name, system_path(from));
+  TRY(const auto* const new_name, system_path(to));
+  TRY(announce("replace", to));
+  TRY(checked(::rename(old_name, new_name)));
+  flush_parent(to);
+  return {};
+}
+
+Result<void> copy_file_to_free_place(const fs::path& from, const fs::path& to) {
+  TRY(const auto source, FileReader::open(from));
+  TRY(const auto target, FileWriter::open(to, Opening::create_new));
+  auto copied = copy_into(source, target.descriptor());
+  if (!copied) ignore(remove_file(to), "the copy has failed already, and the caller hears of that");
+  return copied;
+}
+
+Result<void> set_modified(const fs::path& file, Instant when) {
+  TRY(const auto* const name, system_path(file));
+  TRY(announce("set time", file));
+  const auto since = when.time_since_epoch();
+  const auto seconds = std::chrono::floor<std::chrono::seconds>(since);
+  const timespec times[] = {{0, UTIME_OMIT}, {seconds.count(), (since - seconds).count()}};
+  return checked(utimensat(AT_FDCWD, name, times, AT_SYMLINK_NOFOLLOW));
+}
+
+Result<void> write_attribute(const fs::path& file, std::string_view name, std::string_view value) {
+  TRY(const auto* const path, system_path(file));
+  TRY(announce("mark", file));
+  return checked(lsetxattr(path, fmt::format("user.{}", name).c_str(), value.data(), value.size(), 0));
+}
+
+Result<void> flush_volume(const fs::path& folder) {
+  TRY(const auto* const name, system_path(folder));
+  TRY(announce("flush", folder));
+  const Descriptor opened(::open(name, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (opened < 0) return system_failure();
+  return checked(syncfs(opened));
+}
+
+Result<void> publish_file(const fs::path& folder, std::string_view name, std::string_view bytes,
+                          const PublishTexts& texts) {
+  return publish_file(folder, name, {bytes}, texts);
+}
+
+Result<void> publish_file(const fs::path& folder, std::string_view name, std::initializer_list<std::string_view> pieces,
+                          const PublishTexts& texts) {
+  const auto aside = folder / fmt::format("{}.tmp", name);
+  TRY(auto file, FileWriter::open(aside, Opening::replace).or_say(texts.create));
+  for (const auto piece : pieces) TRY(file.write(piece).or_say(texts.write));
+  TRY(file.flush().or_say(texts.flush));
+  TRY(file.close().or_say(texts.flush));
+  return replace_file_write_through(aside, folder / name).or_say(texts.publish);
+}
+
+void set_change_hook(ChangeHook hook) {
+  delete std::exchange(change_hook, hook ? new ChangeHook(std::move(hook)) : nullptr);
+}
+
+}  // namespace hub
