@@ -1,8 +1,10 @@
 // The catalogue through the whole road: commands, HTTPS, signatures, the record on disk.
 
+#include <map>
 #include <random>
 #include <thread>
 
+#include <fmt/ranges.h>
 #include <openssl/evp.h>
 
 #include "base/digest.hpp"
@@ -303,6 +305,34 @@ TEST_F(Catalog, ASlowOldAnswerSpoilsNothing) {
   const auto newest = load_compact_catalog_index(index_address).value();
   slower.join();
   EXPECT_EQ(slow->value().trust.trust_id, newest.trust.trust_id);
+}
+
+TEST_F(Catalog, SaysWhereAQueuedItemMayGo) {
+  const auto community = folder / "Microsoft Flight Simulator 2024/Packages/Community";
+  fs::create_directories(community);
+  const ScopedVariable roaming("APPDATA", folder.path().c_str());
+  const Destination destination{"msfs-2024", compute_community_target_token("msfs-2024", community.string())};
+  const auto site = fmt::format("https://{}/account", settings::web_host);
+  const auto decide = [&](const Json& listed, std::string_view addon_version_id = {}) {
+    QueuedPublication item{text_member(listed, "publicationId"), text_member(listed, "addonId"),
+                           text_member(listed, "addonVersionId")};
+    if (!addon_version_id.empty()) item.addon_version_id = addon_version_id;
+    const auto decision = check_queue_item_in_compact_catalog(site, item, {destination});
+    EXPECT_TRUE(decision) << decision.error().message;
+    return decision.value_or(QueueCatalogDecision{});
+  };
+
+  const auto all = control("GET", "/catalog");
+  std::map<std::string, Json> by_target;
+  for (const auto& listed : *all.if_array()) {
+    if (*listed.find("revoked")->if_bool()) by_target["revoked"] = listed;
+    else by_target[fmt::format("{}", fmt::join(read_compatibility(listed).value(), " "))] = listed;
+  }
+  EXPECT_EQ(decide(by_target.at("msfs-2024-community")).destinations, std::vector{destination});
+  EXPECT_EQ(decide(by_target.at("msfs-2020-community")).reason_code, "simulator_mismatch");
+  EXPECT_EQ(decide(by_target.at("msfs-2020-community msfs-2024-community2024")).reason_code, "target_unavailable");
+  EXPECT_EQ(decide(by_target.at("revoked")).reason_code, "addon_unavailable");
+  EXPECT_EQ(decide(by_target.at("msfs-2024-community"), "another").reason_code, "addon_unavailable");
 }
 
 /// Everything that may stand in a signed document.

@@ -224,4 +224,21 @@ Result<SignedInstallAuthorization> refresh_signed_catalog_for_adoption(CatalogIn
   return std::move(refreshed.authorization);
 }
 
+Result<QueueCatalogDecision> check_queue_item_in_compact_catalog(const std::string& account_base_url,
+                                                                 const QueuedPublication& item,
+                                                                 const std::vector<Destination>& destinations) {
+  TRY(const auto site, parse_approved_account_origin(account_base_url, "Queue catalogue origin"));
+  TRY(const auto loaded, load_index(site.with_path(index_path).text(), "queue compact index"));
+  TRY(const auto record, find_catalog_trust(loaded->answer.trust.trust_id));
+  const auto* descriptor = record.index->find(item.publication_id);
+  if (!descriptor || descriptor->revoked || descriptor->addon_id != item.addon_id ||
+      descriptor->addon_version_id != item.addon_version_id)
+    return QueueCatalogDecision{.reason_code = "addon_unavailable"};
+  TRY(const auto publication, verified_publication(record, *descriptor));
+  TRY(const auto detected, detect_community_targets());
+  auto resolved = resolve_publication_targets(destinations, publication->contract.targets, detected);
+  if (!resolved) return QueueCatalogDecision{.reason_code = std::move(resolved).error().message};
+  return QueueCatalogDecision{.destinations = *std::move(resolved)};
+}
+
 }  // namespace hub

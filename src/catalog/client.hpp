@@ -2,6 +2,7 @@
 // Fetches the signed catalogue and its publications. Nothing that fails a check is kept anywhere.
 
 #include "catalog/trust_store.hpp"
+#include "simulators/target_selection.hpp"
 
 namespace hub {
 
@@ -43,5 +44,20 @@ Result<RefreshedInstall> refresh_signed_catalog_before_install(CatalogInstallQue
 
 /// The same for a folder that is already there.
 Result<SignedInstallAuthorization> refresh_signed_catalog_for_adoption(CatalogInstallQuery query);
+
+struct QueuedPublication {
+  std::string publication_id, addon_id, addon_version_id;
+};
+
+/// Where an item of the install list may go, or the code of the reason why it may not.
+struct QueueCatalogDecision {
+  std::vector<Destination> destinations;
+  std::string reason_code;
+};
+
+/// Asks the catalogue on the account's own site.
+Result<QueueCatalogDecision> check_queue_item_in_compact_catalog(const std::string& account_base_url,
+                                                                 const QueuedPublication& item,
+                                                                 const std::vector<Destination>& destinations);
 
 }  // namespace hub
