@@ -182,6 +182,11 @@ TEST_F(Catalog, RefusesForgedIndexes) {
   }
   control("DELETE", "/switches");
 
+  const auto host = fmt::format("/hosts/{}", settings::api_host);
+  control("PUT", host, R"({"connect": "refused"})");
+  EXPECT_EQ(index_refusal(), "Unable to fetch the Creator document: network unavailable.");
+  control("PUT", host, R"({"connect": "open"})");
+
   EXPECT_EQ(state(), accepted);
   EXPECT_EQ(index_refusal(), "");
 }

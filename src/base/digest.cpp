@@ -2,10 +2,15 @@
 
 #include <new>
 
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
 
 namespace hub {
 namespace {
+
+/// Threads outlive main(): OpenSSL must not take its memory apart under them when the program ends. Only its first call
+/// of all can say so.
+[[maybe_unused]] const int no_clean_up = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 /// Looked up once: OpenSSL takes longer to find an algorithm by name than to hash a small file.
 const EVP_MD* sha256_algorithm() {
