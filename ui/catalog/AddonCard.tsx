@@ -1,37 +1,36 @@
-import type { NativeRegistryEntry } from '../bridge/records'
+import { memo } from 'react'
 import { formatDownloadSize } from '../i18n/format'
 import { translate } from '../i18n/translate'
-import { useHub } from '../shell/hub-state'
 import { AddonArtwork } from './AddonArtwork'
 import { InstallStateLine, SimulatorBadges } from './AddonState'
 import type { CatalogAddon } from './addon'
-import type { IntegrityState } from './install-state'
-import { canBeQueued, toggleQueued } from './selection'
+import type { InstalledAddon } from './install-state'
+import { canBeQueued, selectAddon, toggleQueued } from './selection'
 
 type AddonCardProps = {
   addon: CatalogAddon
-  entry?: NativeRegistryEntry
-  integrity?: IntegrityState
+  installed?: InstalledAddon
   selected: boolean
-  onOpen: (id: string) => void
+  /** Among the add-ons gathered for one install. */
+  queued: boolean
+  running: boolean
 }
 
-export const AddonCard = ({ addon, entry, integrity, selected, onOpen }: AddonCardProps) => {
-  const queued = useHub((state) => state.installSelection.includes(addon.id))
-  const running = useHub((state) => state.work.has('run'))
+/** Drawn again only when something of it changes: a key press in the search field must not wait for the whole page. */
+export const AddonCard = memo(({ addon, installed, selected, queued, running }: AddonCardProps) => {
   return (
     <li className="addon-card" data-talv-simulator={addon.compatibility.map((id) => id.replace('-', '')).join(' ')}>
-      <button type="button" className="addon-open" aria-pressed={selected} onClick={() => onOpen(addon.id)}>
-        <AddonArtwork addon={addon} variant="addon-thumb" />
+      <button type="button" className="addon-open" aria-pressed={selected} onClick={() => selectAddon(addon.id)}>
+        <AddonArtwork key={addon.id} addon={addon} variant="addon-thumb" />
         <span>
           <strong className="addon-name" title={addon.name}>
             {addon.name}
           </strong>
           <span className="addon-author">{addon.author}</span>
           <span className="addon-meta">
-            <InstallStateLine addon={addon} entry={entry} integrity={integrity} />
+            <InstallStateLine addon={addon} installed={installed} />
             <span>{formatDownloadSize(addon)}</span>
-            <SimulatorBadges addon={addon} entry={entry} short />
+            <SimulatorBadges addon={addon} installed={installed} short />
           </span>
         </span>
       </button>
@@ -46,4 +45,4 @@ export const AddonCard = ({ addon, entry, integrity, selected, onOpen }: AddonCa
       />
     </li>
   )
-}
+})

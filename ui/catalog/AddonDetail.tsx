@@ -1,6 +1,5 @@
 import { Download, Minus, Plus, RefreshCw, Wrench } from 'lucide-react'
-import { type ReactNode, type RefObject, useState } from 'react'
-import type { NativeRegistryEntry } from '../bridge/records'
+import { memo, type ReactNode, useLayoutEffect, useMemo, useState } from 'react'
 import { formatDownloadSize, formatFileSize, formatShortDate } from '../i18n/format'
 import { translate } from '../i18n/translate'
 import { type AddonAction, addonActionFor, missingEngine } from '../install/addon-action'
@@ -15,13 +14,13 @@ import { type CatalogAddon, isHydratable, isUnhydratedCard } from './addon'
 import { DiagnosticsPanel } from './DiagnosticsPanel'
 import { DocumentationPanel } from './DocumentationPanel'
 import { buildInstallPlan, detailDiagnostics, type InstallPlan } from './install-plan'
-import type { IntegrityState } from './install-state'
-import { isPrivateCandidateRecord } from './installations'
+import type { InstalledAddon } from './install-state'
+import { installationsForTarget, isPrivateCandidateRecord } from './installations'
 import { RequirementsPanel } from './RequirementsPanel'
-import { canBeQueued, showInstallation, toggleQueued } from './selection'
+import { addonTitleId, canBeQueued, focusSearch, showInstallation, toggleQueued, verifyAddon } from './selection'
 import { simulatorNames, typeNames } from './words'
 
-type Installed = { addon: CatalogAddon; entry?: NativeRegistryEntry; integrity?: IntegrityState }
+type Installed = { addon: CatalogAddon; installed?: InstalledAddon }
 
 // ---- who and what --------------------------------------------------------------------------------------------------
 
@@ -32,13 +31,13 @@ const Fact = ({ label, title, children }: { label: string; title?: string; child
   </div>
 )
 
-const Facts = ({ addon, entry }: Installed) => {
+const Facts = ({ addon, installed }: Installed) => {
   const { installedSizeMb } = addon.package
   return (
     <dl className="facts">
       <Fact label="Compatibilité">
         <span className="simulators">
-          <SimulatorBadges addon={addon} entry={entry} />
+          <SimulatorBadges addon={addon} installed={installed} />
         </span>
       </Fact>
       <Fact label="Version" title={addon.version}>
@@ -93,7 +92,8 @@ const SimulatorHint = ({ addon }: { addon: CatalogAddon }) => {
   )
 }
 
-const Actions = ({ addon, entry, integrity }: Installed) => {
+const Actions = ({ addon, installed }: Installed) => {
+  const entry = installed?.entry
   const queued = useHub((state) => state.installSelection.includes(addon.id))
   const isBlocked = useHub(({ work }) => work.has('files') || work.has('run') || work.has('targetChoice'))
   const [told, setTold] = useState(false)
@@ -101,7 +101,7 @@ const Actions = ({ addon, entry, integrity }: Installed) => {
     ? translate('Une opération est en cours. Attendez sa fin pour lancer une autre installation.')
     : undefined
   const installation = entry && !isPrivateCandidateRecord(entry) ? entry : undefined
-  const action = addonActionFor(addon, entry, integrity)
+  const action = addonActionFor(addon, installed)
   const isMaintenance = action.kind === 'update' || action.kind === 'repair'
   const start = () => setTold(true)
   return (
@@ -146,7 +146,26 @@ const Actions = ({ addon, entry, integrity }: Installed) => {
 
 // ---- what was verified ---------------------------------------------------------------------------------------------
 
-export type Verification = { failed: boolean; retry: () => void }
+type Verification = { failed: boolean; retry: () => void }
+
+/** Verifies the add-on's publication; a retry asks for a new catalogue first. */
+const useVerification = (addon: CatalogAddon): Verification => {
+  const [failed, setFailed] = useState<CatalogAddon>()
+  const [retried, setRetried] = useState<{ addon?: CatalogAddon }>({})
+  // before painting: a publication that is known already shows at once
+  useLayoutEffect(() => {
+    if (!isHydratable(addon)) return
+    let isCurrent = true
+    setFailed(undefined)
+    verifyAddon(addon, { forceRefresh: retried.addon === addon, isCurrent: () => isCurrent }).catch(() => {
+      if (isCurrent) setFailed(addon)
+    })
+    return () => {
+      isCurrent = false
+    }
+  }, [addon, retried])
+  return { failed: failed === addon, retry: () => setRetried({ addon }) }
+}
 
 const VerificationNote = ({ addon, failed, retry }: Verification & { addon: CatalogAddon }) => {
   if (failed) {
@@ -170,14 +189,14 @@ const VerificationNote = ({ addon, failed, retry }: Verification & { addon: Cata
   )
 }
 
-const DebugFacts = ({ addon, entry, plan }: Installed & { plan: InstallPlan }) => {
+const DebugFacts = ({ addon, installed, plan }: Installed & { plan: InstallPlan }) => {
   const facts = [
     [translate('Identifiant'), addon.id],
     [translate('Package'), addon.package.rootFolder],
     [translate('Format'), addon.package.formatVersion],
     [translate('Version minimale du Hub'), addon.package.minHubVersion],
     ...plan.diagnostics.map(({ label, message }) => [label, message]),
-    ...(entry?.managedFiles ?? []).map((file) => [translate('Fichier'), file]),
+    ...(installed?.entry.managedFiles ?? []).map((file) => [translate('Fichier'), file]),
   ]
   return (
     <details className="fold detail-text">
@@ -194,25 +213,29 @@ const DebugFacts = ({ addon, entry, plan }: Installed & { plan: InstallPlan }) =
   )
 }
 
-// ---- the sheet -----------------------------------------------------------------------------------------------------
-
-type AddonDetailProps = Installed & {
-  installed: ReadonlyMap<string, NativeRegistryEntry>
-  verification: Verification
-  title: RefObject<HTMLHeadingElement | null>
-  onBack: () => void
-}
-
-export const AddonDetail = ({ addon, entry, integrity, installed, verification, title, onBack }: AddonDetailProps) => {
+const useInstallPlan = (addon: CatalogAddon): InstallPlan => {
   const catalog = useHub((state) => state.catalogItems)
-  const catalogUrl = useHub((state) => state.catalogStatus.url)
+  const registry = useHub((state) => state.installedRegistry)
   const communityTarget = useHub((state) => state.selectedTarget)
   const queuedAddonIds = useHub((state) => state.installSelection)
+  const installed = useMemo(
+    () => (communityTarget ? installationsForTarget(registry, communityTarget.targetToken) : new Map()),
+    [registry, communityTarget],
+  )
+  return buildInstallPlan({ addon, catalog, installed, communityTarget, queuedAddonIds })
+}
+
+// ---- the sheet -----------------------------------------------------------------------------------------------------
+
+/** Give it the add-on's id as key: what was typed or told for one add-on does not belong to the next. */
+export const AddonDetail = memo(({ addon, installed }: Installed) => {
+  const verification = useVerification(addon)
+  const catalogUrl = useHub((state) => state.catalogStatus.url)
   const debugMode = useHub((state) => state.debugMode)
-  const plan = buildInstallPlan({ addon, catalog, installed, communityTarget, queuedAddonIds })
+  const plan = useInstallPlan(addon)
   return (
-    <article className="detail panel" aria-labelledby="addon-name">
-      <button type="button" className="text-button back" onClick={onBack}>
+    <article className="detail panel" aria-labelledby={addonTitleId}>
+      <button type="button" className="text-button back" onClick={focusSearch}>
         {translate('← Retour aux résultats')}
       </button>
       <AddonArtwork addon={addon} variant="detail-visual" />
@@ -222,17 +245,17 @@ export const AddonDetail = ({ addon, entry, integrity, installed, verification, 
             {translate(typeNames[addon.type].one)}
             <AddonSiteLink addon={addon} catalogUrl={catalogUrl} />
           </div>
-          <h2 id="addon-name" ref={title} tabIndex={-1}>
+          <h2 id={addonTitleId} tabIndex={-1}>
             {addon.name}
           </h2>
           <p>
             {translate('Par ')}
             {addon.author}
           </p>
-          {entry && <InstallStateLine addon={addon} entry={entry} integrity={integrity} />}
+          {installed && <InstallStateLine addon={addon} installed={installed} />}
         </header>
-        <Facts addon={addon} entry={entry} />
-        <Actions addon={addon} entry={entry} integrity={integrity} />
+        <Facts addon={addon} installed={installed} />
+        <Actions addon={addon} installed={installed} />
       </div>
       <div className="detail-text">
         <AddonDescription addon={addon} catalogUrl={catalogUrl} />
@@ -247,7 +270,7 @@ export const AddonDetail = ({ addon, entry, integrity, installed, verification, 
         )}
       </div>
       <div className="detail-checks">
-        {entry && <DocumentationPanel record={entry} />}
+        {installed && <DocumentationPanel record={installed.entry} />}
         {isUnhydratedCard(addon) ? (
           <VerificationNote addon={addon} {...verification} />
         ) : (
@@ -256,8 +279,8 @@ export const AddonDetail = ({ addon, entry, integrity, installed, verification, 
             <RequirementsPanel dependencies={addon.package.dependencies} />
           </>
         )}
-        {debugMode && <DebugFacts addon={addon} entry={entry} plan={plan} />}
+        {debugMode && <DebugFacts addon={addon} installed={installed} plan={plan} />}
       </div>
     </article>
   )
-}
+})

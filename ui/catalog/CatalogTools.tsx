@@ -1,21 +1,19 @@
 import { ChevronDown, Search, X } from 'lucide-react'
-import { type KeyboardEvent, type RefObject, useMemo } from 'react'
+import { type KeyboardEvent, useMemo, useState } from 'react'
 import { translate } from '../i18n/translate'
 import { type CatalogFilters, useHub } from '../shell/hub-state'
 import { Choice } from '../shell/parts/Choice'
 import { Icon } from '../shell/parts/Icon'
 import { addonTypes } from './display-index'
-import { changeFilters, clearFilters, countAdvancedFilters, isFiltered } from './selection'
+import { changeFilters, clearFilters, countAdvancedFilters, focusSearch, isFiltered, searchFieldId } from './selection'
 import { simulatorIds } from './simulators'
 import { simulatorNames, typeNames } from './words'
 
-type SearchField = { field: RefObject<HTMLInputElement | null> }
-
-const SearchBox = ({ field }: SearchField) => {
+const SearchBox = () => {
   const query = useHub((state) => state.catalogFilters.query)
   const clear = () => {
     changeFilters({ query: '' })
-    field.current?.focus()
+    focusSearch()
   }
   const clearOnEscape = (event: KeyboardEvent) => {
     if (event.key === 'Escape' && query !== '') clear()
@@ -24,7 +22,7 @@ const SearchBox = ({ field }: SearchField) => {
     <div className="search">
       <Icon of={Search} />
       <input
-        ref={field}
+        id={searchFieldId}
         type="search"
         className="field"
         placeholder={translate('Rechercher un add-on…')}
@@ -54,71 +52,74 @@ const FilterSelect = ({ label, filter, options }: SelectProps) => {
   return <Choice label={label} value={value} options={options} onChange={change} />
 }
 
-const AdvancedSearch = () => {
+const AdvancedFilters = () => {
   const addons = useHub((state) => state.catalogItems)
-  const active = useHub((state) => countAdvancedFilters(state.catalogFilters))
   const features = useMemo(
     () => [...new Set(addons.flatMap(({ tags }) => tags))].sort(new Intl.Collator('fr').compare),
     [addons],
   )
   return (
-    <details className="fold">
+    <div className="advanced">
+      <FilterSelect
+        label={translate('Type')}
+        filter="type"
+        options={[
+          ['all', translate('Tous les types')],
+          ...addonTypes.map((type) => [type, translate(typeNames[type].several)] as const),
+        ]}
+      />
+      <FilterSelect
+        label={translate('Simulateur')}
+        filter="simulator"
+        options={[['all', translate('Tous')], ...simulatorIds.map((id) => [id, simulatorNames[id]] as const)]}
+      />
+      <FilterSelect
+        label={translate('Caractéristique')}
+        filter="feature"
+        options={[['', translate('Toutes')], ...features.map((tag) => [tag, tag] as const)]}
+      />
+      <FilterSelect
+        label={translate('Trier par')}
+        filter="sort"
+        options={[
+          ['catalog', translate('Ordre du catalogue')],
+          ['newest', translate('Modifiés récemment')],
+          ['name', translate('Nom')],
+          ['author', translate('Auteur')],
+        ]}
+      />
+    </div>
+  )
+}
+
+const AdvancedSearch = () => {
+  const active = useHub((state) => countAdvancedFilters(state.catalogFilters))
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <details className="fold" onToggle={(event) => setOpen(event.currentTarget.open)}>
       <summary className="text-button quiet flush">
         {translate('Recherche avancée')}
         {active > 0 && <span className="badge">{active}</span>}
         <Icon of={ChevronDown} small />
       </summary>
-      <div className="advanced">
-        <FilterSelect
-          label={translate('Type')}
-          filter="type"
-          options={[
-            ['all', translate('Tous les types')],
-            ...addonTypes.map((type) => [type, translate(typeNames[type].several)] as const),
-          ]}
-        />
-        <FilterSelect
-          label={translate('Simulateur')}
-          filter="simulator"
-          options={[['all', translate('Tous')], ...simulatorIds.map((id) => [id, simulatorNames[id]] as const)]}
-        />
-        <FilterSelect
-          label={translate('Caractéristique')}
-          filter="feature"
-          options={[['', translate('Toutes')], ...features.map((tag) => [tag, tag] as const)]}
-        />
-        <FilterSelect
-          label={translate('Trier par')}
-          filter="sort"
-          options={[
-            ['catalog', translate('Ordre du catalogue')],
-            ['newest', translate('Modifiés récemment')],
-            ['name', translate('Nom')],
-            ['author', translate('Auteur')],
-          ]}
-        />
-      </div>
+      {isOpen && <AdvancedFilters />}
     </details>
   )
 }
 
-export const CatalogTools = ({ field, found }: SearchField & { found: number }) => {
+export const CatalogTools = ({ found }: { found: number }) => {
   const total = useHub((state) => state.catalogItems.length)
   const filtered = useHub((state) => isFiltered(state.catalogFilters))
-  const clear = () => {
-    clearFilters()
-    field.current?.focus()
-  }
   return (
     <>
-      <SearchBox field={field} />
+      <SearchBox />
       <AdvancedSearch />
       <p className="note" role="status">
         {found} {found === 1 ? 'add-on' : 'add-ons'}
         {filtered && ` ${translate('sur')} ${total}`}
       </p>
       {filtered && found > 0 && (
-        <button type="button" className="text-button flush" onClick={clear}>
+        <button type="button" className="text-button flush" onClick={clearFilters}>
           {translate('Effacer les filtres')}
         </button>
       )}

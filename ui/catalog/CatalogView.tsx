@@ -1,6 +1,6 @@
 import './catalog.css'
 import { RefreshCw } from 'lucide-react'
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useDeferredValue, useEffect, useMemo } from 'react'
 import { translate } from '../i18n/translate'
 import { refreshCatalogActivity } from '../shell/catalog-loading'
 import { useHub } from '../shell/hub-state'
@@ -8,15 +8,13 @@ import { EmptyState } from '../shell/parts/EmptyState'
 import { Icon } from '../shell/parts/Icon'
 import { Pager, usePages } from '../shell/parts/Pager'
 import { AddonCard } from './AddonCard'
-import { AddonDetail, type Verification } from './AddonDetail'
-import { type CatalogAddon, isHydratable } from './addon'
+import { AddonDetail } from './AddonDetail'
 import { CatalogTools } from './CatalogTools'
 import { filterCatalog, prepareSearch } from './filter'
-import { groupIntegrityState } from './install-state'
-import { installationsForTarget } from './installations'
+import { installedInFolder } from './install-state'
 import type { CatalogStatus } from './load-catalog'
 import { SelectionBar } from './SelectionBar'
-import { clearFilters, selectAddon, verifyAddon } from './selection'
+import { clearFilters } from './selection'
 
 // ---- without add-ons -----------------------------------------------------------------------------------------------
 
@@ -61,42 +59,29 @@ const EmptyCatalog = () => {
 
 // ---- list and sheet --------------------------------------------------------------------------------------------------
 
-/** Verifies the chosen add-on's publication; a retry asks for a new catalogue first. */
-const useVerification = (addon: CatalogAddon | undefined): Verification => {
-  const [failed, setFailed] = useState<CatalogAddon>()
-  const [retried, setRetried] = useState<{ addon?: CatalogAddon }>({})
-  // before painting: a publication that is known already shows at once
-  useLayoutEffect(() => {
-    if (!addon || !isHydratable(addon)) return
-    let isCurrent = true
-    setFailed(undefined)
-    verifyAddon(addon, { forceRefresh: retried.addon === addon, isCurrent: () => isCurrent }).catch(() => {
-      if (isCurrent) setFailed(addon)
-    })
-    return () => {
-      isCurrent = false
-    }
-  }, [addon, retried])
-  return { failed: failed !== undefined && failed === addon, retry: () => setRetried({ addon }) }
-}
-
-const narrow = '(max-width: 900px)'
+const NoResult = () => (
+  <div className="no-result">
+    <p>{translate('Aucun résultat avec ces filtres.')}</p>
+    <button type="button" className="button" onClick={clearFilters}>
+      {translate('Effacer les filtres')}
+    </button>
+  </div>
+)
 
 const Workspace = () => {
   const addons = useHub((state) => state.catalogItems)
-  const filters = useHub((state) => state.catalogFilters)
   const selectedId = useHub((state) => state.selectedAddonId)
+  // the field shows a key press at once; the list follows when there is time
+  const filters = useDeferredValue(useHub((state) => state.catalogFilters))
+
   const registry = useHub((state) => state.installedRegistry)
   const target = useHub((state) => state.selectedTarget)
-  const search = useRef<HTMLInputElement>(null)
-  const title = useRef<HTMLHeadingElement>(null)
+  const queued = useHub((state) => state.installSelection)
+  const running = useHub((state) => state.work.has('run'))
 
   useEffect(() => prepareSearch(addons), [addons])
+  const installed = useMemo(() => installedInFolder(addons, registry, target), [addons, registry, target])
   const found = useMemo(() => filterCatalog(addons, filters), [addons, filters])
-  const installed = useMemo(
-    () => (target ? installationsForTarget(registry, target.targetToken) : new Map()),
-    [registry, target],
-  )
   const selected = addons.find(({ id }) => id === selectedId) ?? addons[0]
   const position = selected ? found.indexOf(selected) : -1
   const pages = usePages(found, {
@@ -104,58 +89,33 @@ const Workspace = () => {
     resetOn: JSON.stringify(filters),
     chosen: selected && { id: selected.id, position },
   })
-  const verification = useVerification(selected)
-
-  const stateOf = (addon: CatalogAddon) => {
-    const entry = installed.get(addon.id)
-    if (!entry) return { addon }
-    const records = [...registry.values()].filter(
-      ({ addonId, targetToken }) => addonId === addon.id && targetToken === entry.targetToken,
-    )
-    return { addon, entry, integrity: groupIntegrityState(addon, records, undefined, target ?? undefined) }
-  }
-  const open = (id: string) => {
-    selectAddon(id)
-    if (matchMedia(narrow).matches) requestAnimationFrame(() => title.current?.focus())
-  }
-  const clear = () => {
-    clearFilters()
-    search.current?.focus()
-  }
-
   return (
     <section className="catalog" aria-label={translate('Catalogue')}>
       <div className="catalog-list">
         <div className="catalog-tools">
-          <CatalogTools field={search} found={found.length} />
+          <CatalogTools found={found.length} />
           <Pager pages={pages} />
         </div>
         <SelectionBar found={found} />
-        {found.length === 0 ? (
-          <div className="no-result">
-            <p>{translate('Aucun résultat avec ces filtres.')}</p>
-            <button type="button" className="button" onClick={clear}>
-              {translate('Effacer les filtres')}
-            </button>
-          </div>
-        ) : (
-          <ul className="addon-list" ref={pages.list}>
-            {pages.shown.map((addon) => (
-              <AddonCard key={addon.id} {...stateOf(addon)} selected={addon === selected} onOpen={open} />
-            ))}
-          </ul>
-        )}
+        {found.length === 0 && <NoResult />}
+        <ul className="addon-list" ref={pages.list}>
+          {pages.shown.map((addon, place) => (
+            // a place keeps its elements: changing their texts is much quicker than making new ones
+            <AddonCard
+              key={place}
+              addon={addon}
+              installed={installed.get(addon.id)}
+              selected={addon === selected}
+              queued={queued.includes(addon.id)}
+              running={running}
+            />
+          ))}
+        </ul>
       </div>
-      {selected && position >= 0 ? (
-        <AddonDetail
-          key={selected.id}
-          {...stateOf(selected)}
-          installed={installed}
-          verification={verification}
-          title={title}
-          onBack={() => search.current?.focus()}
-        />
-      ) : (
+      <div className="sheet" hidden={position < 0}>
+        {selected && <AddonDetail key={selected.id} addon={selected} installed={installed.get(selected.id)} />}
+      </div>
+      {position < 0 && (
         <div className="detail panel empty">
           <p>{translate('Sélectionnez un add-on pour voir sa fiche et son installation.')}</p>
         </div>

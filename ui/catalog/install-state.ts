@@ -3,7 +3,7 @@ import type { CommunityScanEntry, CommunityScanReport, NativeRegistryEntry, Sele
 import { translate } from '../i18n/translate'
 import { compareVersions } from '../lib/versions'
 import { type CatalogAddon, isUnhydratedCard } from './addon'
-import { hasCatalogueUpdate, rootFolderOf } from './installations'
+import { hasCatalogueUpdate, type InstalledRegistry, installationsForTarget, rootFolderOf } from './installations'
 
 /** What a Community scan found of one add-on; paths are relative to the Community folder. */
 export type DiskCheck = { checkedFiles: string[]; missingFiles: string[]; corruptFiles: string[] }
@@ -261,6 +261,29 @@ export const groupIntegrityState = (
     return { ...files, ...repairVerdict(files.canRepair), message }
   }
   return { ...base, ...files, message: base.status === 'healthy' ? healthyText(files) : base.message }
+}
+
+/** An add-on's installation in the selected folder, and the condition of all that it has there. */
+export type InstalledAddon = { entry: NativeRegistryEntry; integrity: IntegrityState }
+
+/** By add-on id. Nothing counts as installed as long as no folder is selected. */
+export const installedInFolder = (
+  catalog: readonly CatalogAddon[],
+  registry: InstalledRegistry,
+  target: SelectedTarget | null,
+): ReadonlyMap<string, InstalledAddon> => {
+  const installed = new Map<string, InstalledAddon>()
+  const entries = target ? installationsForTarget(registry, target.targetToken) : new Map<string, NativeRegistryEntry>()
+  if (!target || entries.size === 0) return installed
+  for (const addon of catalog) {
+    const entry = entries.get(addon.id)
+    if (!entry) continue
+    const records = [...registry.values()].filter(
+      ({ addonId, targetToken }) => addonId === addon.id && targetToken === target.targetToken,
+    )
+    installed.set(addon.id, { entry, integrity: groupIntegrityState(addon, records, undefined, target) })
+  }
+  return installed
 }
 
 // ---- the last scan -----------------------------------------------------------------------------------------------------------------

@@ -3,7 +3,7 @@
 import { fetchCatalogIndex } from '../bridge/commands'
 import { HubNativeError } from '../bridge/errors'
 import { isNativeRuntime } from '../bridge/host'
-import type { SimulatorId } from '../bridge/records'
+import type { CreatorCatalogResponse, SimulatorId } from '../bridge/records'
 import { translate } from '../i18n/translate'
 import { sha256Hex } from '../lib/digest'
 import { isObject } from '../lib/json-rules'
@@ -115,7 +115,7 @@ const readIndexText = async (response: Response): Promise<string> => {
   }
 }
 
-const fetchIndex = async (address: string): Promise<{ index: DisplayCatalogIndex; url: string }> => {
+const fetchIndex = async (address: string): Promise<{ document: unknown; url: string }> => {
   const response = await fetch(address, {
     cache: 'no-cache',
     redirect: 'error',
@@ -126,11 +126,13 @@ const fetchIndex = async (address: string): Promise<{ index: DisplayCatalogIndex
     if (await saysNotCommitted(response)) throw new HubNativeError('', notCommitted)
     throw new Error(`HTTP ${response.status}`)
   }
-  const index = read(displayCatalogIndex, JSON.parse(await readIndexText(response)))
-  if (!index) {
-    throw new Error(translate('Le catalogue ne correspond pas au format vérifié attendu. Actualisez le Hub.'))
-  }
-  return { index, url: response.url || address }
+  return { document: JSON.parse(await readIndexText(response)), url: response.url || address }
+}
+
+const readIndex = (document: unknown): DisplayCatalogIndex => {
+  const index = read(displayCatalogIndex, document)
+  if (index) return index
+  throw new Error(translate('Le catalogue ne correspond pas au format vérifié attendu. Actualisez le Hub.'))
 }
 
 // ---- the signed index ---------------------------------------------------------------------------------------------------
@@ -141,8 +143,19 @@ type VerifiedIndex = {
   revoked: ReadonlySet<string>
 }
 
-const fetchVerifiedIndex = async (display: DisplayCatalogIndex): Promise<VerifiedIndex> => {
-  const { catalogJson, catalogUrl, trust } = await fetchCatalogIndex(display.creatorCatalogUrl)
+/** Asked for as soon as its address is known: the native side fetches and verifies while the page judges the cards. */
+const requestSignedIndex = (document: unknown): Promise<CreatorCatalogResponse> | undefined => {
+  if (!isNativeRuntime() || !isObject(document) || typeof document.creatorCatalogUrl !== 'string') return undefined
+  const answer = fetchCatalogIndex(document.creatorCatalogUrl)
+  answer.catch(() => undefined) // told when it is awaited, unless the cards were refused before
+  return answer
+}
+
+const readSignedIndex = async (
+  display: DisplayCatalogIndex,
+  answer: CreatorCatalogResponse,
+): Promise<VerifiedIndex> => {
+  const { catalogJson, catalogUrl, trust } = answer
   if (utf8Bytes(catalogJson) > maxIndexBytes) throw new Error(translate('Index Creator trop volumineux.'))
   const index = read(compactCatalog, JSON.parse(catalogJson))
   if (
@@ -231,8 +244,10 @@ const readyMessage = (count: number): string => {
 const loadOnce = async (address: string): Promise<CatalogStatus> => {
   const started = performance.now()
   try {
-    const { index, url } = await fetchIndex(address)
-    const verified = isNativeRuntime() ? await fetchVerifiedIndex(index) : undefined
+    const { document, url } = await fetchIndex(address)
+    const answer = requestSignedIndex(document)
+    const index = readIndex(document)
+    const verified = answer && (await readSignedIndex(index, await answer))
     const addons = index.addons.map((card) => toCard(card, index.minHubVersion, verified))
     return {
       status: 'ready',

@@ -9,13 +9,27 @@ import { installBlockReason } from './install-plan'
 import { keepHydrated } from './keep-hydrated'
 import { fetchDisplayCatalog } from './load-catalog'
 
-export const selectAddon = (selectedAddonId: string): void => hub.setState({ selectedAddonId })
+export const searchFieldId = 'catalog-search'
+export const addonTitleId = 'addon-title'
+
+export const focusSearch = (): void => document.getElementById(searchFieldId)?.focus()
+
+/** On a narrow page the add-on stands below the list: its title takes the focus. */
+export const selectAddon = (selectedAddonId: string): void => {
+  hub.setState({ selectedAddonId })
+  if (matchMedia('(max-width: 900px)').matches) {
+    requestAnimationFrame(() => document.getElementById(addonTitleId)?.focus())
+  }
+}
 
 export const changeFilters = (changes: Partial<CatalogFilters>): void =>
   hub.setState(({ catalogFilters }) => ({ catalogFilters: { ...catalogFilters, ...changes } }))
 
 /** The order is no filter: it stays. */
-export const clearFilters = (): void => changeFilters({ ...noCatalogFilters, sort: hub.getState().catalogFilters.sort })
+export const clearFilters = (): void => {
+  changeFilters({ ...noCatalogFilters, sort: hub.getState().catalogFilters.sort })
+  focusSearch()
+}
 
 export const isFiltered = ({ query, type, simulator, feature, savedOnly }: CatalogFilters): boolean =>
   query !== '' || type !== 'all' || simulator !== 'all' || feature !== '' || savedOnly

@@ -20,9 +20,13 @@ export const isUnique = <Value>(values: Value[]): boolean => new Set(values).siz
 export const parseUrl = (address: string, base?: string): URL | undefined =>
   URL.canParse(address, base) ? new URL(address, base) : undefined
 
+// Ten thousand addresses are judged at once, and nearly all of them need no parser.
+const plainHttpsAddress = /^https:\/\/[a-z0-9-]+(?:\.[a-z0-9-]+)+\/[\w/.-]*$/
+
 export const httpsAddress = v.pipe(
   text(2048),
   v.check((address) => {
+    if (plainHttpsAddress.test(address)) return true
     const url = parseUrl(address)
     return url?.protocol === 'https:' && !url.username && !url.password
   }),

@@ -1,7 +1,21 @@
 import { resolveLanguage, resolveLocale } from './language'
 
+/** Makes each formatter once: making one takes longer than all that a list asks of it. */
+const formats = <Options, Format>(make: (locale: string, options: Options) => Format) => {
+  const made = new Map<string, Format>()
+  return (options: Options): Format => {
+    const locale = resolveLocale()
+    const key = locale + JSON.stringify(options)
+    const format = made.get(key) ?? make(locale, options)
+    made.set(key, format)
+    return format
+  }
+}
+const numberFormat = formats((locale, options: Intl.NumberFormatOptions) => new Intl.NumberFormat(locale, options))
+const dateFormat = formats((locale, options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(locale, options))
+
 const number = (value: number, maximumFractionDigits: number, useGrouping = true): string =>
-  new Intl.NumberFormat(resolveLocale(), { maximumFractionDigits, useGrouping }).format(value)
+  numberFormat({ maximumFractionDigits, useGrouping }).format(value)
 
 const byLanguage = <Value>(french: Value, english: Value): Value => (resolveLanguage() === 'en' ? english : french)
 const units = () => byLanguage(['o', 'Ko', 'Mo', 'Go'], ['B', 'kB', 'MB', 'GB'])
@@ -20,7 +34,7 @@ const formatBytes = (bytes: number, base: number): string => {
 export const formatShortDate = (time: string | number | Date): string => {
   const date = new Date(time)
   if (Number.isNaN(date.getTime())) return ''
-  return new Intl.DateTimeFormat(resolveLocale(), { day: '2-digit', month: 'short', year: 'numeric' }).format(date)
+  return dateFormat({ day: '2-digit', month: 'short', year: 'numeric' }).format(date)
 }
 
 /** Sizes of files and folders, in steps of 1024. */

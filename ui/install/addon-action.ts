@@ -1,10 +1,9 @@
 /** The one action that an add-on offers in its present state. */
 
 import { isNativeRuntime } from '../bridge/host'
-import type { NativeRegistryEntry } from '../bridge/records'
 import { type CatalogAddon, isHydratable } from '../catalog/addon'
 import { installBlockReason } from '../catalog/install-plan'
-import type { IntegrityState } from '../catalog/install-state'
+import type { InstalledAddon } from '../catalog/install-state'
 import { translate } from '../i18n/translate'
 
 export type AddonAction = {
@@ -17,11 +16,7 @@ export type AddonAction = {
 
 const nativeOnly = () => translate('Disponible dans l’application Talvena Hub pour Windows.')
 
-export const addonActionFor = (
-  addon: CatalogAddon,
-  entry?: NativeRegistryEntry,
-  integrity?: IntegrityState,
-): AddonAction => {
+export const addonActionFor = (addon: CatalogAddon, installed?: InstalledAddon): AddonAction => {
   const refusal = isNativeRuntime() ? (isHydratable(addon) ? undefined : installBlockReason(addon)) : nativeOnly()
   const offer = (kind: AddonAction['kind'], label: string): AddonAction => ({
     kind,
@@ -29,9 +24,10 @@ export const addonActionFor = (
     disabled: refusal !== undefined,
     disabledTitle: refusal,
   })
-  if (!entry) return offer('install', 'Installer')
-  if (integrity?.status === 'update') return offer('update', 'Mettre à jour')
-  if (integrity?.status === 'repair' && integrity.canRepair) return offer('repair', 'Réparer')
+  if (!installed) return offer('install', 'Installer')
+  const { integrity } = installed
+  if (integrity.status === 'update') return offer('update', 'Mettre à jour')
+  if (integrity.status === 'repair' && integrity.canRepair) return offer('repair', 'Réparer')
   return { kind: 'uninstall', label: translate('Désinstaller'), disabled: !isNativeRuntime() }
 }
 

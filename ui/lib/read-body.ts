@@ -1,5 +1,15 @@
 export class BodyTooLargeError extends Error {}
 
+const joined = (chunks: readonly Uint8Array[], size: number): Uint8Array => {
+  const all = new Uint8Array(size)
+  let end = 0
+  for (const chunk of chunks) {
+    all.set(chunk, end)
+    end += chunk.byteLength
+  }
+  return all
+}
+
 /**
  * The body as text, of which at most `max` bytes are taken: an announced length beyond that is refused unread, and a
  * stream that passes it is cancelled. Bytes that are not UTF-8 fail.
@@ -12,20 +22,21 @@ export const readBodyLimited = async (response: Response, max: number): Promise<
   }
   if (!response.body) throw new Error('The response has no readable body.')
 
-  const decoder = new TextDecoder('utf-8', { fatal: true })
   const reader = response.body.getReader()
-  let text = ''
+  const chunks: Uint8Array[] = []
   let received = 0
   try {
     for (;;) {
       const { done, value } = await reader.read()
-      if (done) return text + decoder.decode()
+      if (done) break
       received += value.byteLength
       if (received > max) throw new BodyTooLargeError()
-      text += decoder.decode(value, { stream: true })
+      chunks.push(value)
     }
   } catch (failure) {
     await reader.cancel().catch(() => undefined)
     throw failure
   }
+  // decoded in one go: piece by piece, a large text holds the page up for three times as long
+  return new TextDecoder('utf-8', { fatal: true }).decode(joined(chunks, received))
 }

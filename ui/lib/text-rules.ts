@@ -1,31 +1,24 @@
-/** Lengths count differently in each document: catalogue index, native reports, publication envelopes. */
-export const codePoints = (text: string): number => {
-  let count = 0
-  for (const _ of text) count++
-  return count
-}
 export const utf8Bytes = (text: string): number => new TextEncoder().encode(text).length
 
-const isBoundedText =
-  (length: (text: string) => number, max: number, blank: boolean) =>
+/** At most `max` code points. */
+export const boundedTextOrBlank =
+  (max: number) =>
   (value: unknown): value is string =>
-    typeof value === 'string' && length(value) <= max && (blank || value.trim() !== '')
+    typeof value === 'string' && (value.length <= max || [...value].length <= max)
 
 /** At most `max` code points, and not blank. */
-export const boundedText = (max: number) => isBoundedText(codePoints, max, false)
-export const boundedTextOrBlank = (max: number) => isBoundedText(codePoints, max, true)
-/** At most `max` UTF-16 units, and not blank. */
-export const boundedUnits = (max: number) => isBoundedText((text) => text.length, max, false)
-/** At most `max` bytes in UTF-8, and not blank. */
-export const boundedBytes = (max: number) => isBoundedText(utf8Bytes, max, false)
+export const boundedText = (max: number) => {
+  const isBounded = boundedTextOrBlank(max)
+  return (value: unknown): value is string => isBounded(value) && /\S/.test(value)
+}
 
 /** Search form: without accents, lower case, one space for each run of spaces, hyphens and underscores. */
 export const normalizeSearchText = (text: string): string =>
   text
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
-    .toLocaleLowerCase('fr')
-    .replace(/[-_\s]+/g, ' ')
+    .toLowerCase()
+    .replace(/[-_\s]{2,}|[-_]|[^\S ]/g, ' ') // most spaces stand alone and stay
     .trim()
 
 /** Tells whether every word of the query stands somewhere in a text that is in search form. */

@@ -3,7 +3,6 @@ import { useEffect, useState } from 'react'
 import { openDescriptionLink } from '../bridge/commands'
 import type { CatalogAddon } from '../catalog/addon'
 import { DescriptionText } from '../catalog/DescriptionText'
-import { useResolvedLanguage } from '../i18n/language'
 import { translate } from '../i18n/translate'
 import { Icon } from '../shell/parts/Icon'
 import {
@@ -17,7 +16,6 @@ type PresentedAddon = { addon: CatalogAddon; catalogUrl: string }
 
 /** The presentation from the maker's site; the catalogue's own description until it comes, and when it doesn't. */
 export const AddonDescription = ({ addon, catalogUrl }: PresentedAddon) => {
-  useResolvedLanguage()
   const request = buildPresentationRequest(addon, catalogUrl)
   const [answer, setAnswer] = useState<{ url: string; presentation?: AddonPresentation }>()
 
@@ -39,7 +37,6 @@ export const AddonDescription = ({ addon, catalogUrl }: PresentedAddon) => {
 }
 
 export const AddonSiteLink = ({ addon, catalogUrl }: PresentedAddon) => {
-  useResolvedLanguage()
   const url = addonWebPageUrl(addon, catalogUrl)
   const [failedUrl, setFailedUrl] = useState<string>()
   if (!url) return null
