@@ -1,7 +1,6 @@
 #include "operations/managed_folder.hpp"
 
 #include <algorithm>
-#include <optional>
 
 #include "base/path_rules.hpp"
 
@@ -82,6 +81,15 @@ Result<ResolvedPackageFolder> resolve_existing_package_folder(const fs::path& co
   TRY(auto real_package, canonical_path(package_folder).or_say("Unable to resolve package folder: "));
   if (!below(real_community, real_package)) return fail("Refusing to use a folder outside the Community target.");
   return ResolvedPackageFolder{std::move(real_community), std::move(real_package), std::move(name)};
+}
+
+std::optional<fs::path> free_stamped_path(const fs::path& folder, std::string_view start) {
+  const auto stamp = time_stamp_17();
+  for (int counter = 0; counter < 100; ++counter) {
+    auto path = folder / fmt::format("{}-{}-{}", start, stamp, counter);
+    if (!is_present(path)) return path;
+  }
+  return std::nullopt;
 }
 
 Result<fs::path> journal_child_path(const fs::path& root, std::string_view name, std::string_view prefix) {

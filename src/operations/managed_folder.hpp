@@ -3,6 +3,7 @@
 // folder there is reached through real folders only, never through a link. A test vouches for the moment alone, so
 // callers repeat it right before a step that cannot be undone.
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -28,6 +29,9 @@ struct ResolvedPackageFolder {
 };
 Result<ResolvedPackageFolder> resolve_existing_package_folder(const fs::path& community_folder,
                                                               std::string_view package_name);
+
+/// A free name that begins with this text, or nothing; creates nothing.
+std::optional<fs::path> free_stamped_path(const fs::path& folder, std::string_view start);
 
 /// The folder whose name a journal recorded.
 Result<fs::path> journal_child_path(const fs::path& root, std::string_view name, std::string_view prefix);

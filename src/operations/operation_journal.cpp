@@ -1,6 +1,7 @@
 #include "operations/operation_journal.hpp"
 
 #include "base/limits.hpp"
+#include "operations/managed_folder.hpp"
 
 namespace hub {
 
@@ -21,12 +22,9 @@ Result<void> clear_operation_journal(const fs::path& folder) {
 
 Result<fs::path> allocate_temporary_operation_folder(const fs::path& community_folder, std::string_view prefix,
                                                      std::string_view package_name) {
-  const auto stamp = time_stamp_17();
-  for (int counter = 0; counter < 100; ++counter) {
-    auto candidate = community_folder / fmt::format("{}-{}-{}-{}", prefix, package_name, stamp, counter);
-    if (!is_present(candidate)) return candidate;
-  }
-  return fail("Unable to allocate a temporary install folder.");
+  auto path = free_stamped_path(community_folder, fmt::format("{}-{}", prefix, package_name));
+  if (!path) return fail("Unable to allocate a temporary install folder.");
+  return *std::move(path);
 }
 
 Result<std::string> operation_path_text(const fs::path& path) {

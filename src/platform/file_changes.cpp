@@ -70,6 +70,7 @@ Result<TreeContent> list_tree(int root) {
   TreeContent tree;
   for (std::size_t i = 0; i < tree.folders.size(); ++i) {
     TRY(auto folder, open_below(root, tree.folders[i], O_RDONLY | O_DIRECTORY));
+    fchmod(folder, own_folder);  // one copied from a read-only disk would keep its files
     TRY(const auto stream, as_stream(std::move(folder)));
     TRY(auto entries, sorted_entries(stream.get()));
     for (auto& entry : entries) {
