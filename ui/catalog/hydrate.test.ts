@@ -73,6 +73,16 @@ test('a changed publication asks for a new catalogue, once', async () => {
   expect(result?.refreshed?.addons.map(isHydrated)).toEqual([true, false])
 })
 
+test('an add-on revoked meanwhile brings the catalogue that says so', async () => {
+  const { maker, addons } = await openCatalog(several(1))
+  const [card] = addons as [CatalogAddon]
+  maker.catalog = makeCatalog(several(1), { sequence: nextSequence++, revoked: [uuid(1001)] })
+  maker.refusals.push({ code: 'x', message: 'This Creator publication has been revoked.' })
+  const result = await hydrateWithRefresh(card, fetchDisplayCatalog)
+  expect(result?.addon).toBeUndefined()
+  expect(result?.refreshed?.addons[0]?.hub.obstacle).toBe('revoked-publication')
+})
+
 test('other failures ask for no new catalogue, and nothing comes to somebody who has moved on', async () => {
   const { maker, addons } = await openCatalog(several(1))
   const [card] = addons as [CatalogAddon]

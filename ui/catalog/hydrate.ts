@@ -158,7 +158,7 @@ export const hydrateWithRefresh = async (
   if (refreshed.status !== 'ready') throw new Error(translate('Le catalogue n’a pas pu être actualisé.'))
 
   const renewed = refreshed.addons.find(({ id }) => id === card.id)
-  if (!renewed) return { refreshed }
+  if (!renewed || !isHydratable(renewed)) return { refreshed } // the new catalogue tells what became of it
   const addon = await hydrateCatalogAddon(renewed)
   if (!isCurrent()) return undefined
   return { addon, refreshed: { ...refreshed, addons: keepHydrated(refreshed.addons, [addon]) } }

@@ -1,0 +1,165 @@
+// The catalogue as a user meets it: found, read and chosen, while the service behaves and while it doesn't.
+import assert from 'node:assert/strict'
+import { after, afterEach, before, describe, test } from 'node:test'
+import { keys, openWindow } from '../window.mjs'
+
+const settings = (language, appearance) => ({
+  'talvena-hub-language': language,
+  'talvena.hub.appearance': appearance,
+  'talvena-hub-setup-v1': JSON.stringify({ schema: 1, status: 'complete', step: 'simulators' }),
+})
+const card = '.addon-card .addon-open'
+
+const openCatalogue = async (options) => {
+  const hub = await openWindow(options)
+  await hub.click('nav button[aria-label^="Catalogue"]')
+  await hub.see('39 add-ons')
+  return hub
+}
+
+describe('a newcomer', () => {
+  let hub
+  afterEach(() => hub.close())
+
+  test('types three letters, opens an add-on, and reads what it is and what it needs', async () => {
+    hub = await openCatalogue({ width: 960, height: 640, settings: settings('en', 'dark') })
+    await hub.click('input[type=search]')
+    await hub.press('aur')
+    await hub.see('2 add-ons of 39')
+    await hub.click(card)
+    for (const text of ['Livrée Aurore pour Courlis 21', 'MSFS 2020', 'MSFS 2024', 'Install', 'A private livery']) {
+      await hub.see(text, '.detail')
+    }
+    await hub.see('Courlis 21', '.prerequisites')
+  })
+
+  test('does the same by keyboard alone', async () => {
+    hub = await openCatalogue({ settings: settings('fr', 'light') })
+    const focused = () => hub.script(() => document.activeElement.innerText || document.activeElement.ariaLabel)
+    const tabTo = async (wanted) => {
+      for (let presses = 0; !(await focused())?.includes(wanted); presses++) {
+        assert.ok(presses < 20, `The Tab key never reaches “${wanted}”.`)
+        await hub.press(keys.tab)
+      }
+    }
+    await tabTo('Rechercher')
+    await hub.press('aur')
+    await hub.see('2 add-ons sur 39')
+    await tabTo('Livrée Aurore')
+    await hub.press(keys.enter)
+    await hub.see('Livrée Aurore', '.detail h2')
+    await tabTo('Installer')
+    await hub.press(keys.enter)
+    await hub.see('ne peut pas encore installer', '.detail-actions')
+    await hub.click('input[type=search]')
+    await hub.press(keys.escape)
+    await hub.see('1–24 sur 39')
+  })
+})
+
+describe('a service that misbehaves', () => {
+  const control = async (method, path, body) => {
+    const answer = await fetch(process.env.TALVENA_SERVICE_CONTROL + path, { method, body: body && JSON.stringify(body) })
+    const text = await answer.text()
+    assert.ok(answer.ok, text)
+    return text && JSON.parse(text)
+  }
+  const switchOn = (path, answer) => control('POST', '/switches', { path, ...answer })
+  const published = async (title) => (await control('GET', '/catalog')).find(({ name }) => name === title)
+  const refresh = () => hub.click('.topbar .actions .text-button:not(:disabled)')
+  const open = async (name) => {
+    await hub.click('input[type=search]')
+    await hub.press(keys.escape + name)
+    await hub.see(name, '.addon-card:only-child')
+    await hub.click(card)
+  }
+  let hub
+  before(async () => {
+    hub = await openCatalogue({ settings: settings('fr', 'light') })
+  })
+  afterEach(() => control('DELETE', '/switches'))
+  after(() => hub.close())
+
+  const index = '/api/catalog-index.json'
+  test('cut off, it is missed in words; when it is back, so is the catalogue', async () => {
+    await switchOn(index, { bytes: 1000, cutAfter: 100 })
+    await refresh()
+    await hub.see('Catalogue indisponible')
+    await control('DELETE', '/switches')
+    await hub.script(() => window.dispatchEvent(new Event('online')))
+    await hub.see('39 add-ons')
+  })
+
+  for (const [trouble, text, answer] of [
+    ['without a catalogue', 'Aucun add-on disponible', { status: 503, body: { error: 'creator_catalog_not_committed', message: 'Later.' } }],
+    ['with more than a catalogue may hold', 'Catalogue indisponible', { bytes: 17 * 1024 ** 2 }],
+    ['that leads elsewhere', 'Catalogue indisponible', { redirect: 'https://talvena.example.com/' }],
+  ]) {
+    test(`an answer ${trouble} is told, and a refresh brings the catalogue back`, async () => {
+      await switchOn(index, answer)
+      await refresh()
+      await hub.see(text)
+      await control('DELETE', '/switches')
+      await refresh()
+      await hub.see('39 add-ons')
+    })
+  }
+
+  test('a catalogue that changes between its two documents is asked for again', async () => {
+    const older = await hub.script(async (path) => (await fetch(`https://www.talvena.example.com${path}`)).json(), index)
+    await control('PUT', '/catalog/index', {})
+    await switchOn(index, { times: 1, body: older })
+    await control('DELETE', '/log')
+    await refresh()
+    await hub.until(() => document.querySelector('.topbar .actions .text-button:not(:disabled)') !== null)
+    await hub.see('39 add-ons')
+    const asked = (await control('GET', '/log')).filter(({ path }) => path === index)
+    assert.equal(asked.length, 2)
+  })
+
+  test('a hostile description is read, and does nothing', async () => {
+    const { addonId, addonVersionId, publicationId } = await published('Horizon de secours')
+    const descriptionHtml = `<style>.detail { display: none }</style><script>window.hacked = 1</script>
+      <img src="x" onerror="window.hacked = 2"><form action="https://example.com"><input name="password"></form>
+      <p id="root" onclick="window.hacked = 3" style="position: fixed">Un <b>horizon</b> hostile.
+      <a href="javascript:window.hacked=4">un</a> <a href="http://example.com">deux</a> <a href="https://example.com/x">trois</a></p>`
+    const schemaVersion = 'talvena-addon-presentation-1'
+    const body = { schemaVersion, addonId, addonVersionId, publicationId, language: 'fr-FR', description: 'Texte.', descriptionHtml }
+    await switchOn(`/api/index.php/v1/talvena-hub/public-addons/${addonId}/presentation`, { body })
+    await hub.script(() => {
+      window.refused = 0
+      document.addEventListener('securitypolicyviolation', () => window.refused++)
+    })
+    await open('Horizon de secours')
+    await hub.see('Un horizon hostile.', '.detail-text')
+    await hub.click('.detail-text b')
+    const left = await hub.script(() => ({
+      elements: [...document.querySelectorAll('.rich-text *')].map(({ localName, attributes }) => localName + attributes.length),
+      links: [...document.querySelectorAll('.rich-text [role=link]')].map(({ title, innerText }) => `${innerText}: ${title}`),
+      hacked: window.hacked ?? 0,
+      refused: window.refused,
+    }))
+    assert.deepEqual(left, { elements: ['p0', 'b0', 'button4'], links: ['trois: https://example.com/x'], hacked: 0, refused: 0 })
+  })
+
+  test('an add-on revoked meanwhile says so when it is opened', async () => {
+    const { publicationId } = await published('Archipel de Kerlune')
+    await control('DELETE', `/catalog/publications/${publicationId}`)
+    await open('Archipel de Kerlune')
+    await hub.see('Cette publication n’est plus disponible.', '.detail')
+    await hub.see('Indisponible', '.addon-card')
+  })
+})
+
+test('without its pictures the catalogue is all there', async () => {
+  await fetch(`${process.env.TALVENA_SERVICE_CONTROL}/switches`, { method: 'POST', body: JSON.stringify({ path: '/images/*', headDelay: 15_000 }) })
+  const hub = await openWindow({ settings: settings('fr', 'light') })
+  try {
+    await hub.click('nav button[aria-label^="Catalogue"]')
+    await hub.see('Altiport de Valbrune', '.detail h2')
+    await hub.see('Installer', '.detail')
+    assert.equal(await hub.script(() => document.querySelector('.detail-visual img').complete), false)
+  } finally {
+    await hub.close()
+  }
+})
