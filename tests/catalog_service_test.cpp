@@ -191,6 +191,22 @@ TEST_F(Catalog, RefusesForgedIndexes) {
   EXPECT_EQ(index_refusal(), "");
 }
 
+TEST_F(Catalog, JudgesAnIndexThatThePageHas) {
+  HubCall hub_call;
+  const auto submit = [&](std::string_view text) {
+    return hub_call.call("verify_catalog_document",
+                         fmt::format(R"({{"request": [{}, {}]}})", in_quotes(text), in_quotes(index_address)));
+  };
+  const auto text = document(index_path);
+  const auto trust = *hub_call.value("fetch_creator_catalog_index", index_call()).find("trust");
+  EXPECT_EQ(*parse_json(submit(text))->find("ok"), trust);
+
+  const auto retired =
+      fmt::format(R"({{"error":{{"code":"native_operation_failed","message":"{}"}}}})", retired_access);
+  EXPECT_EQ(submit(replaced(text, "talvena-catalog-index-1", "talvena-catalog-2")), retired);
+  EXPECT_EQ(hub_call.call("fetch_creator_catalog", index_call()), retired);
+}
+
 TEST_F(Catalog, AsksNoOtherAddress) {
   control("DELETE", "/log");
   HubCall hub_call;
