@@ -76,12 +76,24 @@ std::vector<const char*> languages() {
   return names;
 }
 
-/// As the web view decides what it tells the page of the desktop's appearance.
-bool is_dark(GtkSettings* desktop) {
+/// Where GNOME keeps its dark style, of which the toolkit knows nothing. Nothing on other desktops.
+GSettings* find_gnome_style() {
+  auto* const schemas = g_settings_schema_source_get_default();
+  auto* const schema =
+      schemas ? g_settings_schema_source_lookup(schemas, "org.gnome.desktop.interface", TRUE) : nullptr;
+  if (!schema) return nullptr;
+  const bool has_style = g_settings_schema_has_key(schema, "color-scheme");
+  g_settings_schema_unref(schema);
+  return has_style ? g_settings_new("org.gnome.desktop.interface") : nullptr;
+}
+
+bool is_dark(GtkSettings* desktop, GSettings* gnome_style) {
   gboolean prefers_dark = FALSE;
   g_autofree char* theme = nullptr;
   g_object_get(desktop, "gtk-application-prefer-dark-theme", &prefers_dark, "gtk-theme-name", &theme, nullptr);
-  return prefers_dark || (theme && g_str_has_suffix(theme, "-dark"));
+  if (prefers_dark || (theme && ascii_lower(theme).ends_with("-dark"))) return true;
+  g_autofree char* style = gnome_style ? g_settings_get_string(gnome_style, "color-scheme") : nullptr;
+  return g_strcmp0(style, "prefer-dark") == 0;
 }
 
 }  // namespace
@@ -91,6 +103,7 @@ struct Window::State {
   PageRequests requests;
   GtkWidget* window = nullptr;
   GtkCssProvider* colours = nullptr;
+  GSettings* gnome_style = find_gnome_style();
   WebKitWebView* view = nullptr;
   int status = 0;
   std::atomic<bool> open = true;
@@ -132,6 +145,9 @@ void Window::State::create() {
                                             GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
   create_view();
   apply_theme();
+  const auto changed = G_CALLBACK(+[](State* state) { state->apply_theme(); });
+  g_signal_connect_swapped(gtk_settings_get_default(), "notify::gtk-theme-name", changed, this);
+  if (gnome_style) g_signal_connect_swapped(gnome_style, "changed::color-scheme", changed, this);
   gtk_widget_set_size_request(GTK_WIDGET(view), settings.least_width, settings.least_height);
   gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
   webkit_web_view_load_uri(view, page_origin);
@@ -190,9 +206,8 @@ void Window::State::allow_automation(WebKitWebContext* context) {
 void Window::State::apply_theme() {
   auto* const desktop = gtk_settings_get_default();
   gtk_settings_reset_property(desktop, "gtk-application-prefer-dark-theme");
-  if (settings.theme)
-    g_object_set(desktop, "gtk-application-prefer-dark-theme", settings.theme == Theme::dark, nullptr);
-  const bool dark = settings.theme ? settings.theme == Theme::dark : is_dark(desktop);
+  const bool dark = settings.theme ? settings.theme == Theme::dark : is_dark(desktop, gnome_style);
+  g_object_set(desktop, "gtk-application-prefer-dark-theme", dark, nullptr);  // the page hears of it, too
 
   const auto& colour = dark ? settings.dark_background : settings.light_background;
   gtk_css_provider_load_from_data(colours, fmt::format("window {{ background: {}; }}", colour).c_str(), -1, nullptr);
@@ -268,6 +283,17 @@ Result<Window> Window::open(WindowSettings settings) {
   auto* const state = new State{.settings = std::move(settings)};
   state->create();
   return Window(state);
+}
+
+Result<void> Window::set_icon(std::string_view image) const {
+  const Owned<GInputStream> bytes(
+      g_memory_input_stream_new_from_data(image.data(), static_cast<gssize>(image.size()), nullptr));
+  GError* refused = nullptr;
+  const Owned<GdkPixbuf> picture(gdk_pixbuf_new_from_stream(bytes.get(), nullptr, &refused));
+  const std::unique_ptr<GError, decltype(&g_error_free)> error(refused, g_error_free);
+  if (error) return fail("{}", error->message);
+  gtk_window_set_icon(GTK_WINDOW(state_->window), picture.get());
+  return {};
 }
 
 int Window::run(PageRequests requests) const {

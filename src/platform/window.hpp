@@ -45,11 +45,14 @@ struct PageRequests {
   std::function<void(std::string call, Answer answer)> call;
 };
 
-/// A handle on the window, which lives as long as the process. open() and run() belong to the main thread; any thread
-/// may call the others, which never wait and take effect in the order of the calls, answers included.
+/// A handle on the window, which lives as long as the process. The first three functions belong to the main thread; any
+/// thread may call the others, which never wait and take effect in the order of the calls, answers included.
 class Window {
  public:
   static Result<Window> open(WindowSettings settings);
+
+  /// The desktop's picture for the window, from the bytes of an image file.
+  Result<void> set_icon(std::string_view image) const;
 
   /// Serves the page until the window is closed. Answers the status for the process to end with.
   int run(PageRequests requests) const;

@@ -107,6 +107,15 @@ Result<Window> open_main_window(const fs::path& folder, bool automation) {
   return Window::open(std::move(settings));
 }
 
+/// The window gets the picture that the page shows beside the Hub's name.
+Result<void> set_taskbar_icon(Window window) {
+  const auto is_icon = [](const PageAsset& asset) { return asset.path.starts_with("/assets/128x128"); };
+  const auto icon = std::ranges::find_if(page_assets(), is_icon);
+  if (icon == page_assets().end()) return fail("Unable to locate the application icon.");
+  return window.set_icon(page_file(page_assets(), icon->path).content)
+      .or_say("Unable to load the embedded taskbar icon: ");
+}
+
 /// Answers the status for the process to end with.
 Result<int> run(const Launch& launch, Edition edition) {
   const auto lock = acquire_application_lock(LockMode::shared);
@@ -120,6 +129,8 @@ Result<int> run(const Launch& launch, Edition edition) {
   if (!instance) return 0;
 
   TRY(const auto window, open_main_window(folder, edition.automation));
+  if (const auto set = set_taskbar_icon(window); !set)
+    fmt::print(stderr, "Talvena Hub taskbar icon: {}\n", set.error().message);
   // Both outlive this function, as the threads that use them do.
   auto& links = *new CurrentLinks;
   if (auto link = opening_link(launch.arguments)) links.add(*std::move(link));

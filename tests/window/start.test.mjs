@@ -53,7 +53,7 @@ test('storage, language and appearance outlive the window; who chose dark never 
   execFileSync('xdotool', ['key', 'alt+F4'])
   assert.deepEqual(await once(child, 'exit'), [0, null])
   assert.equal(`#${frames[0].colour.toString(16).padStart(6, '0')}`, background)
-  assert.deepEqual(frames.filter(({ light }) => light > 0.5), [])
+  assert.ok(Math.max(...frames.map(({ light }) => light)) < 0.5)
 
   hub = await open()
   assert.deepEqual(
