@@ -4,6 +4,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstddef>
 #include <thread>
@@ -70,21 +71,21 @@ std::optional<std::string> receive_all(int connection) {
   }
 }
 
-// The folder and each argument end with a NUL byte, which neither can hold.
+// Each text ends with a NUL byte, which none can hold.
 std::string pack(const Launch& launch) {
-  std::string bytes = launch.folder + '\0';
+  std::string bytes = launch.folder + '\0' + launch.activation + '\0';
   for (const auto& argument : launch.arguments) bytes += argument + '\0';
   return bytes;
 }
 
 Launch unpack(std::string_view bytes) {
-  std::vector<std::string> texts;
-  for (std::size_t end; (end = bytes.find('\0')) != bytes.npos; bytes.remove_prefix(end + 1))
-    texts.emplace_back(bytes.substr(0, end));
-  if (texts.empty()) return {};
-  Launch launch{.arguments = {}, .folder = texts.front()};
-  texts.erase(texts.begin());
-  launch.arguments = std::move(texts);
+  const auto next = [&] {
+    const auto text = bytes.substr(0, bytes.find('\0'));
+    bytes.remove_prefix(std::min(text.size() + 1, bytes.size()));
+    return std::string(text);
+  };
+  Launch launch{.arguments = {}, .folder = next(), .activation = next()};
+  while (!bytes.empty()) launch.arguments.push_back(next());
   return launch;
 }
 

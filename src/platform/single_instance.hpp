@@ -14,6 +14,7 @@ namespace hub {
 struct Launch {
   std::vector<std::string> arguments;  // the program's own path first
   std::string folder;                  // where it was started
+  std::string activation;              // the desktop's word that the user asked for it, or nothing
 };
 
 class SingleInstance {

@@ -8,6 +8,8 @@
 #include <utility>
 #include <vector>
 
+#include <gdk/gdkwayland.h>
+#include <gdk/gdkx.h>
 #include <webkit2/webkit2.h>
 
 namespace hub {
@@ -323,8 +325,15 @@ void Window::set_theme(std::optional<Theme> theme) const {
   });
 }
 
-void Window::come_forward() const {
-  on_main_thread([state = state_] { gtk_window_present(GTK_WINDOW(state->window)); });
+void Window::come_forward(std::string activation) const {
+  on_main_thread([state = state_, activation = std::move(activation)] {
+    auto* const display = gtk_widget_get_display(state->window);
+    if (activation.empty()) return gtk_window_present(GTK_WINDOW(state->window));
+    if (GDK_IS_WAYLAND_DISPLAY(display)) gdk_wayland_display_set_startup_notification_id(display, activation.c_str());
+    else if (GDK_IS_X11_DISPLAY(display)) gdk_x11_display_set_startup_notification_id(display, activation.c_str());
+    gtk_window_present(GTK_WINDOW(state->window));
+    gdk_notify_startup_complete();
+  });
 }
 
 bool Window::is_open() const { return state_->open; }

@@ -62,7 +62,8 @@ class Window {
   void page_listens() const;
 
   void set_theme(std::optional<Theme> theme) const;
-  void come_forward() const;
+  /// Many desktops let a window come forward only with their word that the user asked for it.
+  void come_forward(std::string activation) const;
   void close(int status) const;
   bool is_open() const;
 

@@ -90,7 +90,7 @@ void take_launch(Window window, CurrentLinks& links, const Launch& launch) {
     links.add(*link);
     window.send_event("deep-link://new-url", write_record(std::vector{*link}));
   }
-  window.come_forward();
+  window.come_forward(launch.activation);
   const auto urls = collect_deep_link_arguments(launch.arguments);
   if (urls.empty()) return;
   ignore(record_second_instance_handoff(urls), "the log is for support alone");
@@ -157,6 +157,15 @@ Result<int> run(const Launch& launch, Edition edition) {
   });
 }
 
+Launch this_launch(std::vector<std::string> arguments) {
+  for (auto& argument : arguments) argument = utf8_text(argument);
+  std::error_code gone;
+  Launch launch{std::move(arguments), utf8_text(fs::current_path(gone)), {}};
+  for (const char* const variable : {"DESKTOP_STARTUP_ID", "XDG_ACTIVATION_TOKEN"})
+    if (const char* const word = std::getenv(variable)) launch.activation = word;
+  return launch;
+}
+
 /// With the system's own words, which some messages leave out.
 void print_reason(const Failure& failure) {
   const auto cause = system_failure(failure.system_code).error().message;
@@ -168,8 +177,7 @@ void print_reason(const Failure& failure) {
 
 void run_application(std::vector<std::string> arguments, Edition edition) {
   set_default_data_folders();
-  std::error_code gone;
-  const auto status = run({std::move(arguments), fs::current_path(gone).string()}, std::move(edition));
+  const auto status = run(this_launch(std::move(arguments)), std::move(edition));
   if (!status) print_reason(status.error());
   std::fflush(nullptr);
   std::_Exit(status.value_or(1));
