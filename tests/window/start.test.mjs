@@ -62,6 +62,17 @@ test('storage, language and appearance outlive the window; who chose dark never 
   )
 })
 
+test('who chose no appearance has the desktop\'s, as it changes', async () => {
+  const settings = join(profile.folder, 'glib-2.0/settings')
+  const choose = (style) => writeFileSync(join(settings, 'keyfile'), `[org/gnome/desktop/interface]\ncolor-scheme='${style}'\n`)
+  mkdirSync(settings, { recursive: true })
+  choose('prefer-dark')
+  const hub = await open({ environment: { GSETTINGS_BACKEND: 'keyfile', XDG_CONFIG_HOME: profile.folder } })
+  assert.equal(await hub.script(() => document.documentElement.dataset.talvMode), 'dark')
+  choose('default')
+  await hub.until(() => document.documentElement.dataset.talvMode === 'light')
+})
+
 test('a second start hands its links to the first, brings it forward and ends', async () => {
   const hub = await open()
   await hub.until(() => window.hubEvent)
