@@ -1,6 +1,6 @@
 import './catalog.css'
 import { RefreshCw } from 'lucide-react'
-import { useDeferredValue, useEffect, useMemo } from 'react'
+import { useDeferredValue, useEffect, useMemo, useState } from 'react'
 import { translate } from '../i18n/translate'
 import { refreshCatalogActivity } from '../shell/catalog-loading'
 import { useHub } from '../shell/hub-state'
@@ -9,6 +9,7 @@ import { Icon } from '../shell/parts/Icon'
 import { Pager, usePages } from '../shell/parts/Pager'
 import { AddonCard } from './AddonCard'
 import { AddonDetail } from './AddonDetail'
+import type { CatalogAddon } from './addon'
 import { CatalogTools } from './CatalogTools'
 import { filterCatalog, prepareSearch } from './filter'
 import { installedInFolder } from './install-state'
@@ -68,6 +69,18 @@ const NoResult = () => (
   </div>
 )
 
+const cardsInSight = 10
+
+/** The cards below the edge of the list follow when the user stops typing: nobody sees them before. */
+const useCardsBySight = (shown: readonly CatalogAddon[]): readonly CatalogAddon[] => {
+  const [settled, setSettled] = useState(shown)
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(shown), 100)
+    return () => clearTimeout(timer)
+  }, [shown])
+  return shown.length > cardsInSight ? [...shown.slice(0, cardsInSight), ...settled.slice(cardsInSight)] : shown
+}
+
 const Workspace = () => {
   const addons = useHub((state) => state.catalogItems)
   const selectedId = useHub((state) => state.selectedAddonId)
@@ -89,6 +102,7 @@ const Workspace = () => {
     resetOn: JSON.stringify(filters),
     chosen: selected && { id: selected.id, position },
   })
+  const cards = useCardsBySight(pages.shown)
   return (
     <section className="catalog" aria-label={translate('Catalogue')}>
       <div className="catalog-list">
@@ -99,7 +113,7 @@ const Workspace = () => {
         <SelectionBar found={found} />
         {found.length === 0 && <NoResult />}
         <ul className="addon-list" ref={pages.list}>
-          {pages.shown.map((addon, place) => (
+          {cards.map((addon, place) => (
             // a place keeps its elements: changing their texts is much quicker than making new ones
             <AddonCard
               key={place}

@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight, ChevronsLeft, ChevronsRight } from 'lucide-react'
-import { type RefObject, useRef, useState } from 'react'
+import { type RefObject, useMemo, useRef, useState } from 'react'
 import { translate } from '../../i18n/translate'
 import { Icon } from './Icon'
 
@@ -42,8 +42,9 @@ export const usePages = <Item,>(items: readonly Item[], { size, resetOn, chosen 
     element?.scrollTo({ top: 0 })
     if (element && element.getBoundingClientRect().top < 0) element.scrollIntoView()
   }
+  const shown = useMemo(() => items.slice(first, first + size), [items, first, size])
   return {
-    shown: items.slice(first, first + size),
+    shown,
     page: current,
     count,
     range: `${first + 1}–${Math.min(first + size, items.length)} ${translate('sur')} ${items.length}`,
