@@ -3,8 +3,10 @@
 #include <atomic>
 #include <clocale>
 #include <cstring>
+#include <deque>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -17,8 +19,7 @@ namespace {
 
 constexpr const char* page_origin = "talvena://localhost/";
 
-// A longer answer goes by the page's own scheme: in the reply to its call every MiB holds up the window for 15 to 30
-// ms.
+// A longer answer goes by the page's own scheme: in a reply, every MiB would hold up the window for 15 to 30 ms.
 constexpr std::size_t longest_reply = 256 * 1024;
 constexpr std::string_view long_answers = "/answers/";
 
@@ -28,11 +29,40 @@ struct Unref {
 template <class T>
 using Owned = std::unique_ptr<T, Unref>;
 
-void on_main_thread(std::move_only_function<void()> work) {
-  using Work = decltype(work);
-  const auto run = [](gpointer held) -> gboolean { return (*static_cast<Work*>(held))(), G_SOURCE_REMOVE; };
-  const auto drop = [](gpointer held) { delete static_cast<Work*>(held); };
-  g_idle_add_full(G_PRIORITY_DEFAULT, run, new Work(std::move(work)), drop);
+/// What any thread asks of the main one, in order. However much it is, the window goes on meanwhile.
+class MainThreadWork {
+ public:
+  using Task = std::move_only_function<void()>;
+
+  void add(Task task) {
+    const std::lock_guard hold(mutex_);
+    tasks_.push_back(std::move(task));
+    if (tasks_.size() == 1) g_idle_add_full(G_PRIORITY_DEFAULT, go_on, this, nullptr);
+  }
+
+ private:
+  static gboolean go_on(gpointer self) { return static_cast<MainThreadWork*>(self)->run_some(); }
+
+  bool run_some() {
+    const auto enough = g_get_monotonic_time() + 4000;
+    std::unique_lock hold(mutex_);
+    while (!tasks_.empty() && g_get_monotonic_time() < enough) {
+      auto& task = tasks_.front();  // stays there until it is done: an empty list would ask for a second idle call
+      hold.unlock();
+      task();
+      hold.lock();
+      tasks_.pop_front();
+    }
+    return !tasks_.empty();
+  }
+
+  std::mutex mutex_;
+  std::deque<Task> tasks_;
+};
+
+void on_main_thread(MainThreadWork::Task task) {
+  static auto& work = *new MainThreadWork;
+  work.add(std::move(task));
 }
 
 void finish(WebKitURISchemeRequest* request, PageFile file) {
@@ -134,7 +164,7 @@ struct Window::State {
 // ---- the window ----------------------------------------------------------------------------------------------------
 
 void Window::State::create() {
-  window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+  window = GTK_WIDGET(g_object_ref(gtk_window_new(GTK_WINDOW_TOPLEVEL)));
   gtk_window_set_title(GTK_WINDOW(window), settings.title.c_str());
   gtk_window_set_default_size(GTK_WINDOW(window), settings.width, settings.height);
   const auto closes = +[](GtkWidget*, State* state) {
@@ -183,6 +213,7 @@ void Window::State::create_view() {
       g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context, "user-content-manager", scripts, "settings",
                    webkit_settings_new_with_settings("hardware-acceleration-policy", acceleration, nullptr),
                    "is-controlled-by-automation", static_cast<gboolean>(settings.automation), nullptr));
+  g_object_ref_sink(view);  // what other threads ask for may still come when the window is gone
   g_signal_connect(view, "decide-policy", G_CALLBACK(decide_navigation), nullptr);
   g_signal_connect(view, "context-menu", G_CALLBACK(hides_menu), nullptr);
   const auto loads = +[](WebKitWebView*, WebKitLoadEvent event, State* state) {
