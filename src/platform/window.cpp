@@ -119,13 +119,10 @@ GSettings* find_gnome_style() {
   return has_style ? g_settings_new("org.gnome.desktop.interface") : nullptr;
 }
 
-bool is_dark(GtkSettings* desktop, GSettings* gnome_style) {
-  gboolean prefers_dark = FALSE;
-  g_autofree char* theme = nullptr;
-  g_object_get(desktop, "gtk-application-prefer-dark-theme", &prefers_dark, "gtk-theme-name", &theme, nullptr);
-  if (prefers_dark || (theme && ascii_lower(theme).ends_with("-dark"))) return true;
-  g_autofree char* style = gnome_style ? g_settings_get_string(gnome_style, "color-scheme") : nullptr;
-  return g_strcmp0(style, "prefer-dark") == 0;
+bool prefers_dark(GtkSettings* desktop) {
+  gboolean prefers = FALSE;
+  g_object_get(desktop, "gtk-application-prefer-dark-theme", &prefers, nullptr);
+  return prefers;
 }
 
 }  // namespace
@@ -135,6 +132,8 @@ struct Window::State {
   PageRequests requests;
   GtkWidget* window = nullptr;
   GtkCssProvider* colours = nullptr;
+  GtkSettings* desktop = gtk_settings_get_default();
+  const bool desktop_prefers_dark = prefers_dark(desktop);
   GSettings* gnome_style = find_gnome_style();
   WebKitWebView* view = nullptr;
   int status = 0;
@@ -151,6 +150,7 @@ struct Window::State {
   void create();
   void create_view();
   void allow_automation(WebKitWebContext* context);
+  bool is_dark() const;
   void apply_theme();
 
   void serve(WebKitURISchemeRequest* request);
@@ -178,7 +178,7 @@ void Window::State::create() {
   create_view();
   apply_theme();
   const auto changed = G_CALLBACK(+[](State* state) { state->apply_theme(); });
-  g_signal_connect_swapped(gtk_settings_get_default(), "notify::gtk-theme-name", changed, this);
+  g_signal_connect_swapped(desktop, "notify::gtk-theme-name", changed, this);
   if (gnome_style) g_signal_connect_swapped(gnome_style, "changed::color-scheme", changed, this);
   gtk_widget_set_size_request(GTK_WIDGET(view), settings.least_width, settings.least_height);
   gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
@@ -235,12 +235,20 @@ void Window::State::allow_automation(WebKitWebContext* context) {
   g_signal_connect(context, "automation-started", G_CALLBACK(started), this);
 }
 
+bool Window::State::is_dark() const {
+  if (settings.theme) return settings.theme == Theme::dark;
+  g_autofree char* theme = nullptr;
+  g_object_get(desktop, "gtk-theme-name", &theme, nullptr);
+  if (desktop_prefers_dark || (theme && ascii_lower(theme).ends_with("-dark"))) return true;
+  g_autofree char* style = gnome_style ? g_settings_get_string(gnome_style, "color-scheme") : nullptr;
+  return g_strcmp0(style, "prefer-dark") == 0;
+}
+
 // The window and the web view have the page's colour before there is a page: else a light frame precedes a dark one.
 void Window::State::apply_theme() {
-  auto* const desktop = gtk_settings_get_default();
-  gtk_settings_reset_property(desktop, "gtk-application-prefer-dark-theme");
-  const bool dark = settings.theme ? settings.theme == Theme::dark : is_dark(desktop, gnome_style);
-  g_object_set(desktop, "gtk-application-prefer-dark-theme", dark, nullptr);  // the page hears of it, too
+  const bool dark = is_dark();
+  if (dark != prefers_dark(desktop))  // each setting reads the desktop's whole theme again
+    g_object_set(desktop, "gtk-application-prefer-dark-theme", dark, nullptr);  // the page hears of it, too
 
   const auto& colour = dark ? settings.dark_background : settings.light_background;
   gtk_css_provider_load_from_data(colours, fmt::format("window {{ background: {}; }}", colour).c_str(), -1, nullptr);
