@@ -14,16 +14,22 @@ export class HubNativeError extends Error {
 
 export const runtimeRequired = (message: string) => new HubNativeError(message, 'native_runtime_required')
 
+/** What the native side answers for a command that it knows but cannot do yet. */
+const notBuiltYet = 'This command is not built yet.'
+export const isNotBuiltYet = (failure: unknown): boolean =>
+  failure instanceof HubNativeError && failure.code === 'not_built_yet'
+
+const nativeError = (message: string, code: unknown): HubNativeError =>
+  message === notBuiltYet
+    ? new HubNativeError(translate('Cette fonction arrivera dans une prochaine version du Hub.'), 'not_built_yet')
+    : new HubNativeError(message, typeof code === 'string' ? code : undefined)
+
 export const toHubNativeError = (failure: unknown): Error => {
   if (typeof failure === 'object' && failure !== null) {
     const { message, code } = failure as { message?: unknown; code?: unknown }
-    if (typeof message === 'string') return new HubNativeError(message, typeof code === 'string' ? code : undefined)
+    if (typeof message === 'string') return nativeError(message, code)
     if (failure instanceof Error) return failure
   }
-  if (typeof failure === 'string' && failure.trim() !== '') return new HubNativeError(failure)
+  if (typeof failure === 'string' && failure.trim() !== '') return nativeError(failure, undefined)
   return new HubNativeError(translate("L'opération native n'a pas pu être terminée."))
 }
-
-/** The native side knows the command but cannot do it yet. What the page asks by itself then stays unsaid. */
-export const isNotBuiltYet = (failure: unknown): boolean =>
-  failure instanceof Error && failure.message === 'This command is not built yet.'
