@@ -80,6 +80,7 @@ const inOrder = (sort: CatalogSort, addons: readonly CatalogAddon[]): readonly C
 export const filterCatalog = (addons: readonly CatalogAddon[], filter: CatalogFilter): CatalogAddon[] => {
   const started = performance.now()
   const { query, type, simulator, feature, sort, savedIds } = filter
+  const isAsked = query.trim() !== '' // without words, no search text has to be worked out
   const matches = wordMatcher(query)
   const found = inOrder(sort, addons).filter(
     (addon) =>
@@ -87,7 +88,7 @@ export const filterCatalog = (addons: readonly CatalogAddon[], filter: CatalogFi
       (simulator === 'all' || addon.compatibility.includes(simulator)) &&
       (feature === '' || addon.tags.includes(feature)) &&
       (!savedIds || savedIds.has(addon.id)) &&
-      matches(searchTextOf(addon)),
+      (!isAsked || matches(searchTextOf(addon))),
   )
   recordTiming('search', performance.now() - started)
   return found

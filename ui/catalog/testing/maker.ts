@@ -26,7 +26,8 @@ export const serveCatalog = (first: Catalog) => {
     return { ok: { publicationJson, catalogUrl: indexUrl, trust } }
   }
   const postMessage = async (call: string) => JSON.stringify(native(JSON.parse(call)))
-  vi.stubGlobal('window', { webkit: { messageHandlers: { hub: { postMessage } } } })
+  vi.stubGlobal('window', globalThis)
+  vi.stubGlobal('webkit', { messageHandlers: { hub: { postMessage } } })
   vi.stubGlobal('location', { href: 'talvena://localhost/' })
   vi.stubGlobal('fetch', async () => {
     maker.fetched++

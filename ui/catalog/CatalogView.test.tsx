@@ -1,0 +1,52 @@
+// @vitest-environment happy-dom
+import { act, cleanup, render, screen, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { setLanguagePreference } from '../i18n/language'
+import { nativeModeMarker } from '../lib/settings'
+import { hub, initialState } from '../shell/hub-state'
+import type { CatalogAddon } from './addon'
+import { CatalogView } from './CatalogView'
+import { indexRegistryEntries } from './installations'
+import { makeAddons, makeEntry } from './testing/addons'
+
+const target = { name: 'Community', mode: nativeModeMarker, targetToken: 'token', simulatorId: 'msfs-2024' } as const
+const show = (addons: CatalogAddon[], changes = {}) => {
+  hub.setState({ ...initialState(), catalogItems: addons, ...changes }, true)
+  render(<CatalogView />)
+}
+const sheet = () => within(screen.getByRole('article'))
+
+beforeEach(() => setLanguagePreference('fr'))
+afterEach(() => {
+  cleanup()
+  vi.unstubAllGlobals()
+})
+
+test('an add-on chosen elsewhere brings its page; a search leads back to the first', async () => {
+  const addons = await makeAddons(...Array(25).fill({}))
+  show(addons)
+  expect(screen.getByText('1–24 sur 25')).toBeTruthy()
+  act(() => hub.setState({ selectedAddonId: addons[24]?.id }))
+  expect(screen.getByText('25–25 sur 25')).toBeTruthy()
+  expect(sheet().getByRole('heading', { name: 'Add-on 25' })).toBeTruthy()
+  await userEvent.type(screen.getByRole('searchbox'), 'add')
+  expect(screen.getByText('1–24 sur 25')).toBeTruthy()
+})
+
+test('the sheet offers what the installation in the selected folder needs', async () => {
+  const [addon] = (await makeAddons({})) as [CatalogAddon]
+  const registry = (changes: object) => ({ installedRegistry: indexRegistryEntries([makeEntry(addon, changes)]) })
+  show([addon], { selectedTarget: target, ...registry({}) })
+  const actions = () =>
+    sheet()
+      .getAllByRole('button')
+      .map(({ textContent }) => textContent)
+  expect(actions()).toEqual(expect.arrayContaining(['Voir l’installation', 'Installer sur un autre simulateur']))
+  act(() => hub.setState(registry({ version: '0.9' })))
+  expect(actions()).toEqual(expect.arrayContaining(['Mettre à jour', 'Voir l’installation']))
+  act(() => hub.setState(registry({ managedFiles: [] })))
+  expect(actions()).toContain('Réparer')
+  act(() => hub.setState({ selectedTarget: null }))
+  expect(actions()).toContain('Installer')
+})
