@@ -208,7 +208,10 @@ export const setDownloadPaused = async (
 
 // ---- installing, adopting, removing -----------------------------------------------------------------------------
 
-const isBundleProfile = (profile: string) => profile === 'tvpkg-2' || profile === 'install-recipe-2'
+/** Version 2 packages fill several folders. An installation follows the profile that it was made with. */
+export const isProfileV2 = (installation: NativeRegistryEntry | undefined, fallback: string): boolean =>
+  ['tvpkg-2', 'install-recipe-2'].includes(installation?.packageProfile?.trim() || fallback)
+
 const absoluteUrl = (url: string | undefined) => (url ? new URL(url, location.href).href : undefined)
 
 const confirmNativeInstall = (entries: NativeRegistryEntry[]): NativeRegistryEntry[] => {
@@ -255,7 +258,7 @@ export const installAddon = async (
     targetToken: target.targetToken,
   }
   return confirmNativeInstall(
-    isBundleProfile(source.formatVersion)
+    isProfileV2(undefined, source.formatVersion)
       ? await request<NativeRegistryEntry[]>('install_addon_bundle', fields)
       : [await request<NativeRegistryEntry>('install_addon_package', fields)],
   )
@@ -302,8 +305,8 @@ export const uninstallAddon = async (
   if (!isNativeRuntime() || !targetToken || !owner || !isNative(owner)) {
     throw runtimeRequired(translate('La désinstallation fichier par fichier exige le Hub desktop.'))
   }
-  const profile = installation?.packageProfile?.trim() || addon.package.formatVersion
-  await request(isBundleProfile(profile) ? 'uninstall_addon_bundle' : 'uninstall_addon_package', {
+  const isBundle = isProfileV2(installation, addon.package.formatVersion)
+  await request(isBundle ? 'uninstall_addon_bundle' : 'uninstall_addon_package', {
     installationId: installation?.installationId,
     packageName: installation?.packageName ?? addon.package.rootFolder,
     targetToken,

@@ -119,7 +119,7 @@ const Workspace = () => {
               key={place}
               addon={addon}
               installed={installed.get(addon.id)}
-              selected={addon === selected}
+              selected={addon.id === selected?.id}
               queued={queued.includes(addon.id)}
               running={running}
             />

@@ -51,4 +51,3 @@ export const compactCatalog = v.pipe(
   }),
   v.check((index) => index.signedPayload.catalogId === index.catalogId),
 )
-export type CompactCatalog = v.InferOutput<typeof compactCatalog>

@@ -11,7 +11,7 @@ import { type CatalogAddon, type CatalogEntry, entryKey, isHydratable, isUnhydra
 import { maxEnvelopeBytes } from './compact-index'
 import { keepHydrated } from './keep-hydrated'
 import { CatalogChangedError, type CatalogStatus } from './load-catalog'
-import { type PublicationEnvelope, readPublicationEnvelope } from './publication-check'
+import { isPublicationEnvelope, type PublicationEnvelope } from './publication-check'
 import { type Compatibility, signedTargetsOf, simulatorsOf } from './simulators'
 
 /** What a verified publication adds to its card. */
@@ -97,8 +97,8 @@ const fetchVerified = async (card: CatalogAddon, entry: CatalogEntry): Promise<P
   ) {
     throw new CatalogChangedError(translate('La publication a changé. Actualisez le catalogue avant de continuer.'))
   }
-  const envelope = readPublicationEnvelope(JSON.parse(answer.publicationJson))
-  if (!envelope || !isNamedBy(envelope, card, entry) || !isTrusted(answer, entry)) {
+  const envelope: unknown = JSON.parse(answer.publicationJson)
+  if (!isPublicationEnvelope(envelope) || !isNamedBy(envelope, card, entry) || !isTrusted(answer, entry)) {
     throw new Error(translate('L’identité de cet add-on n’a pas pu être vérifiée. Actualisez le catalogue.'))
   }
   return installable(card, envelope, answer)

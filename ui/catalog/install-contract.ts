@@ -8,13 +8,9 @@ import { isRecipeUuid } from '../lib/uuid'
 import { logicalTargets } from './simulators'
 import { isUnique, list, read, wholeNumber } from './values'
 
-export const packageProfiles = ['tvpkg-1', 'install-recipe-1', 'tvpkg-2', 'install-recipe-2'] as const
+const packageProfiles = ['tvpkg-1', 'install-recipe-1', 'tvpkg-2', 'install-recipe-2'] as const
 
 export const isSupportedProfile = (profile: string): boolean => packageProfiles.some((known) => known === profile)
-
-/** Version 2 packages fill several folders. An installation follows the profile that it was made with. */
-export const isProfileV2 = (record: { packageProfile?: string | null } | undefined, fallback: string): boolean =>
-  ['tvpkg-2', 'install-recipe-2'].includes(record?.packageProfile?.trim() || fallback)
 
 // ---- values ----------------------------------------------------------------------------------------------------------
 
@@ -306,6 +302,5 @@ export const installationContract = v.variant('profile', [
     v.check((contract) => isSoundBundle(contract) && isSoundBundleRecipe(contract)),
   ),
 ])
-export type InstallationContract = v.InferOutput<typeof installationContract>
 
 export const isInstallationContract = (value: unknown): boolean => read(installationContract, value) !== undefined

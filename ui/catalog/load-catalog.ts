@@ -3,7 +3,7 @@
 import { fetchCatalogIndex } from '../bridge/commands'
 import { HubNativeError } from '../bridge/errors'
 import { isNativeRuntime } from '../bridge/host'
-import type { CreatorCatalogResponse, SimulatorId } from '../bridge/records'
+import type { CreatorCatalogResponse } from '../bridge/records'
 import { translate } from '../i18n/translate'
 import { sha256Hex } from '../lib/digest'
 import { isObject } from '../lib/json-rules'
@@ -196,7 +196,7 @@ const agrees = (card: DisplayCard, descriptor: CompactPublicationDescriptor): bo
   descriptor.addonId === card.id &&
   descriptor.addonVersionId === card.creatorAddonVersionId &&
   descriptor.version === card.version &&
-  hasSameMembers(simulatorsOf(descriptor.compatibility), card.compatibility satisfies SimulatorId[])
+  hasSameMembers(simulatorsOf(descriptor.compatibility), card.compatibility)
 
 const obstacleTo = (descriptor: CompactPublicationDescriptor | undefined, isRevoked: boolean): Obstacle | undefined => {
   if (!descriptor) return 'missing-creator-proof'

@@ -99,7 +99,7 @@ const isTestStated = ({ verification, packageProfile, approvalDecisionId }: Sign
   !verification.nativeHubTest ||
   (packageProfile === 'install-recipe-2' && verification.nativeHubTest.approvalDecisionId === approvalDecisionId)
 
-export const publicationEnvelope = v.pipe(
+const publicationEnvelope = v.pipe(
   v.object({
     schemaVersion: v.picklist(['publication-envelope-1', 'publication-envelope-2']),
     publicationId: v.string(),
@@ -127,8 +127,5 @@ export const publicationEnvelope = v.pipe(
 )
 export type PublicationEnvelope = v.InferOutput<typeof publicationEnvelope>
 
-export const readPublicationEnvelope = (value: unknown): PublicationEnvelope | undefined =>
-  read(publicationEnvelope, value)
-
 export const isPublicationEnvelope = (value: unknown): value is PublicationEnvelope =>
-  readPublicationEnvelope(value) !== undefined
+  read(publicationEnvelope, value) !== undefined
