@@ -19,6 +19,7 @@ target_link_libraries(hub-service-tests PRIVATE hub GTest::gmock GTest::gtest_ma
 target_include_directories(hub-service-tests PRIVATE tests)
 add_dependencies(hub-service-tests hub-call)
 add_test(NAME service COMMAND ${PROJECT_SOURCE_DIR}/service/with $<TARGET_FILE:hub-service-tests>)
+set_tests_properties(service PROPERTIES RUN_SERIAL ON)  # it measures times
 
 add_test(NAME packages COMMAND ${PROJECT_SOURCE_DIR}/service/with ${PROJECT_SOURCE_DIR}/tests/packages.sh
                                $<TARGET_FILE:hub-package>)
