@@ -56,6 +56,7 @@ Digest sha256(std::string_view bytes) {
 std::string lower_hex(const Digest& digest) {
   static constexpr char digits[] = "0123456789abcdef";
   std::string text;
+  text.reserve(2 * digest.size());
   for (const auto byte : digest) text += {digits[byte >> 4], digits[byte & 15]};
   return text;
 }

@@ -12,7 +12,7 @@ TEST(AnyBytes, WhatTheFuzzerFoundInterestingStaysHarmless) {
     read_any_bytes(read_file(input.path(), 1 << 20).value());
     ++count;
   }
-  EXPECT_GE(count, 5);
+  EXPECT_GE(count, 200);
 }
 
 }  // namespace

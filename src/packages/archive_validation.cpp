@@ -186,6 +186,7 @@ Result<ExtractionPlan> plan_packed_folder(const OpenedPackage& package, std::str
   TRY(check_entry_count(package.archive));
   Scan scan(package.archive, files);
   ExtractionPlan plan;
+  plan.reserve(package.archive.entries().size());
   for (std::size_t i = 0; i < package.archive.entries().size(); ++i) TRY(scan.take_packed_file(i, package_name, plan));
   if (files)
     if (const auto* absent = find_absent(*files, plan, &ValidatedArchiveEntry::path))

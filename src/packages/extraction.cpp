@@ -106,6 +106,7 @@ struct Unpacker {
       sum.add(piece);
       TRY(progress.add_bytes(piece.size()));
     }
+    target.begin_flush();  // the disk works while the cores do; the flush before the swap then finds little to do
     TRY(target.close().or_say("Unable to write package file: "));
     if (size != file.size_bytes) return fail("ZIP entry size does not match its declaration: {}.", file.path);
     const auto digest = sum.finish();
@@ -141,17 +142,16 @@ Result<std::vector<Digest>> unpack_files(const ZipArchive& archive, const Extrac
   return digests;
 }
 
-ExtractedPackage describe(const ExtractionPlan& plan, const std::vector<Digest>& digests,
-                          std::string_view package_name) {
-  ExtractedPackage package;
-  package.inventory.reserve(plan.size());
-  for (std::size_t i = 0; i < plan.size(); ++i)
-    package.inventory.push_back(
-        {fmt::format("{}/{}", package_name, plan[i].path), lower_hex(digests[i]), plan[i].size_bytes});
-  std::ranges::sort(package.inventory, {}, &ManagedFileInventoryEntry::path);
-  package.managed_files.reserve(plan.size());
-  for (const auto& file : package.inventory) package.managed_files.push_back(file.path);
-  return package;
+/// Takes the plan apart, so that the texts of 200,000 files are not held twice.
+ManagedFileInventory describe(ExtractionPlan plan, const std::vector<Digest>& digests, std::string_view package_name) {
+  ManagedFileInventory inventory;
+  inventory.reserve(plan.size());
+  for (std::size_t i = 0; i < plan.size(); ++i) {
+    const auto path = std::exchange(plan[i].path, {});
+    inventory.push_back({fmt::format("{}/{}", package_name, path), lower_hex(digests[i]), plan[i].size_bytes});
+  }
+  std::ranges::sort(inventory, {}, &ManagedFileInventoryEntry::path);
+  return inventory;
 }
 
 }  // namespace
@@ -175,14 +175,16 @@ Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const
                                                    std::string_view package_name,
                                                    const SignedInstallAuthorization& authorization,
                                                    std::string_view logical_target, InstallProgressReporter& reporter) {
-  TRY(const auto plan, validate_signed_package_archive(package, package_name, authorization, logical_target));
+  TRY(auto plan, validate_signed_package_archive(package, package_name, authorization, logical_target));
   TRY(const auto bytes, require_disk_space(plan, staging_folder));
   if (plan.empty()) return fail("Archive does not contain installable files.");
   TRY(const auto staging, OpenFolder::open(staging_folder).or_say("Unable to create managed directory: "));
   TRY(create_folders_for(plan, staging));
   TRY(const auto digests, unpack_files(package.archive, plan, staging, bytes, reporter));
 
-  auto extracted = describe(plan, digests, package_name);
+  ExtractedPackage extracted{.inventory = describe(std::move(plan), digests, package_name)};
+  extracted.managed_files.reserve(extracted.inventory.size());
+  for (const auto& file : extracted.inventory) extracted.managed_files.push_back(file.path);
   if (authorization.recipe)
     TRY(check_recipe1_installed_requirements(package_name, *authorization.recipe, logical_target, extracted.inventory));
   const auto* installation = authorization.installation ? &*authorization.installation : nullptr;
