@@ -194,27 +194,20 @@ Result<ExtractionPlan> plan_packed_folder(const OpenedPackage& package, std::str
   return plan;
 }
 
-Result<SourceInventory> scan_recipe_sources(const OpenedPackage& package) {
+/// The payload files of an archive with instructions, judged when the first of its packages is planned.
+Result<const SourceInventory*> scan_sources(OpenedPackage& package, bool mapped) {
+  if (package.sources) return &*package.sources;
   const auto& files = package.manifest->files;
   Scan scan(package.archive, &files);
   SourceInventory sources;
-  for (std::size_t i = 0; i < package.archive.entries().size(); ++i) TRY(scan.take_recipe_source(i, sources));
+  for (std::size_t i = 0; i < package.archive.entries().size(); ++i)
+    TRY(mapped ? scan.take_mapped_source(i, sources) : scan.take_recipe_source(i, sources));
+  if (mapped) TRY(check_total_payload_limits(scan.totals()));
   if (const auto* absent = find_absent(files, sources, &ArchiveSource::path))
-    return fail("Canonical manifest inventories a recipe source absent from the package: {}.", *absent);
+    return fail("Canonical manifest inventories a {} source absent from the package: {}.",
+                mapped ? "profile v2" : "recipe", *absent);
   std::ranges::sort(sources, {}, &ArchiveSource::path);
-  return sources;
-}
-
-Result<SourceInventory> scan_mapped_sources(const OpenedPackage& package) {
-  const auto& files = package.manifest->files;
-  Scan scan(package.archive, &files);
-  SourceInventory sources;
-  for (std::size_t i = 0; i < package.archive.entries().size(); ++i) TRY(scan.take_mapped_source(i, sources));
-  TRY(check_total_payload_limits(scan.totals()));
-  if (const auto* absent = find_absent(files, sources, &ArchiveSource::path))
-    return fail("Canonical manifest inventories a profile v2 source absent from the package: {}.", *absent);
-  std::ranges::sort(sources, {}, &ArchiveSource::path);
-  return sources;
+  return &package.sources.emplace(std::move(sources));
 }
 
 Result<ExtractionPlan> plan_recipe1(OpenedPackage& package, std::string_view package_name, const InstallRecipe& recipe,
@@ -227,11 +220,9 @@ Result<ExtractionPlan> plan_recipe1(OpenedPackage& package, std::string_view pac
   if (!is_logical_community_target(target))
     return fail("install-recipe-1 requires one selected logical Community target.");
   TRY(check_entry_count(package.archive));
-  if (!package.sources) {
-    TRY(package.sources, scan_recipe_sources(package));
-  }
-  TRY(check_recipe1_required_sources(recipe, target, *package.sources));
-  return expand_recipe1(recipe, target, *package.sources);
+  TRY(const auto* const sources, scan_sources(package, false));
+  TRY(check_recipe1_required_sources(recipe, target, *sources));
+  return expand_recipe1(recipe, target, *sources);
 }
 
 Result<PackageMapping> find_mapping(const Json& installation, std::string_view package_name, std::string_view target) {
@@ -252,10 +243,8 @@ Result<ExtractionPlan> plan_mapped_package(OpenedPackage& package, std::string_v
   if (!is_logical_community_target(target)) return fail("Profile v2 requires one selected logical Community target.");
   TRY(const auto mapping, find_mapping(installation, package_name, target));
   TRY(check_entry_count(package.archive));
-  if (!package.sources) {
-    TRY(package.sources, scan_mapped_sources(package));
-  }
-  return expand_mapping(installation, mapping, *package.sources);
+  TRY(const auto* const sources, scan_sources(package, true));
+  return expand_mapping(installation, mapping, *sources);
 }
 
 }  // namespace

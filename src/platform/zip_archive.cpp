@@ -98,30 +98,31 @@ std::string_view name_of(zip_t* zip, zip_uint64_t index) {
   return name ? name : "";
 }
 
-/// Also asks the entry's own header, which stands before its bytes.
-ZipEntry describe(zip_t* zip, zip_uint64_t index, const Source& source) {
-  ZipEntry entry;
-  zip_stat_t found;
-  if (zip_stat_index(zip, index, 0, &found) != 0) return entry.obstacle = "Damaged directory entry", entry;
-  entry.size = found.size;
-  entry.packed_size = found.comp_size;
-  entry.checksum = found.crc;
-  entry.deflated = found.comp_method == ZIP_CM_DEFLATE;
+/// Finds the entry's bytes, behind a header of its own. Answers what keeps them from being read.
+const char* locate(zip_t* zip, zip_uint64_t index, const zip_stat_t& found, const Source& source, ZipEntry& entry) {
+  if (found.encryption_method != ZIP_EM_NONE) return "Password required to read it";
+  if (found.comp_method != ZIP_CM_DEFLATE && found.comp_method != ZIP_CM_STORE)
+    return "Compression method not supported";
+  const ZipFile file(zip_fopen_index(zip, index, ZIP_FL_COMPRESSED));
+  if (file && !found.comp_size) return nullptr;
+  char first;
+  if (!file || zip_fread(file.get(), &first, 1) != 1) return "Its bytes are missing";
+  entry.start = source.last_read;
+  return found.comp_size > source.size - entry.start ? "Its bytes are missing" : nullptr;
+}
 
+ZipEntry describe(zip_t* zip, zip_uint64_t index, const Source& source) {
+  zip_stat_t found;
+  if (zip_stat_index(zip, index, 0, &found) != 0) return {.obstacle = "Damaged directory entry"};
   zip_uint8_t system;
   zip_uint32_t attributes = 0;
   zip_file_get_external_attributes(zip, index, 0, &system, &attributes);
-  entry.link = (attributes >> 16 & 0xA000) == 0xA000;
-
-  if (found.encryption_method != ZIP_EM_NONE) return entry.obstacle = "Password required to read it", entry;
-  if (!entry.deflated && found.comp_method != ZIP_CM_STORE)
-    return entry.obstacle = "Compression method not supported", entry;
-  const ZipFile file(zip_fopen_index(zip, index, ZIP_FL_COMPRESSED));
-  char first;
-  if (!file || (entry.packed_size && zip_fread(file.get(), &first, 1) != 1))
-    return entry.obstacle = "Its bytes are missing", entry;
-  entry.start = source.last_read;
-  if (entry.packed_size && entry.packed_size > source.size - entry.start) entry.obstacle = "Its bytes are missing";
+  ZipEntry entry{.size = found.size,
+                 .packed_size = found.comp_size,
+                 .checksum = found.crc,
+                 .deflated = found.comp_method == ZIP_CM_DEFLATE,
+                 .link = (attributes >> 16 & 0xA000) == 0xA000};
+  entry.obstacle = locate(zip, index, found, source, entry);
   return entry;
 }
 

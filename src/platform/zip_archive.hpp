@@ -41,7 +41,8 @@ class ZipArchive {
   std::vector<ZipEntry> entries_;
 };
 
-/// Reads entries one after the other and keeps its buffers: one for each thread, for as many entries as possible.
+/// Reads entries one after the other and keeps its buffers: one for each thread, for as many entries as possible. The
+/// archive must stay where it is meanwhile.
 class ZipReader {
  public:
   explicit ZipReader(const ZipArchive& archive);
