@@ -145,9 +145,15 @@ const std::vector<Hostile>& hostile_packages() {
        "Unsafe package metadata path: example-scenery\\..\\evil.txt."},
       {"device name", entry_named("example-scenery/nul.txt"), "Unsafe package metadata path: example-scenery/nul.txt."},
       {"trailing dot", entry_named("example-scenery/evil."), "Unsafe package metadata path: example-scenery/evil.."},
-      {"outside the package folder", [](auto& p) { p.entries.push_back({"other/evil.txt", "harmless"}); },
+      {"outside the package folder",
+       [](auto& p) {
+         p.entries.push_back({"other/evil.txt", "harmless"});
+       },
        "Signed tvpkg-1 payload entry is outside its declared root folder: other/evil.txt."},
-      {"equal but for case", [](auto& p) { p.entries.push_back({"example-scenery/MANIFEST.json", "{}"}); },
+      {"equal but for case",
+       [](auto& p) {
+         p.entries.push_back({"example-scenery/MANIFEST.json", "{}"});
+       },
        "ZIP contains duplicate or case/Unicode-colliding path: MANIFEST.json."},
       {"equal but for the spelling of an accent",
        [](auto& p) {
@@ -168,9 +174,14 @@ const std::vector<Hostile>& hostile_packages() {
       {"bzip2", [](auto& p) { p.entries.back().method = 12; },
        "Unable to inspect package metadata entry: Compression method not supported"},
       {"second manifest",
-       [](auto& p) { p.entries.push_back({std::string(canonical_manifest_name), "{}"}); },
+       [](auto& p) {
+         p.entries.push_back({std::string(canonical_manifest_name), "{}"});
+       },
        "Package contains more than one canonical manifest metadata entry."},
-      {"unknown metadata", [](auto& p) { p.entries.push_back({"_talvena/run.json", "{}"}); },
+      {"unknown metadata",
+       [](auto& p) {
+         p.entries.push_back({"_talvena/run.json", "{}"});
+       },
        "Unsupported reserved Talvena metadata entry: _talvena/run.json."},
       {"program", entry_named("example-scenery/setup.exe"),
        "ZIP entry type is not allowed by the tvpkg-1 content policy: setup.exe."},
@@ -181,14 +192,16 @@ const std::vector<Hostile>& hostile_packages() {
       {"10 MB that would become 10 GB",
        [](auto& p) {
          const std::uint64_t size = 10ull << 30;
-         p.entries.push_back({.name = "example-scenery/bomb.dds", .content = "", .packed = packed_zeros(size), .size = size});
+         p.entries.push_back(
+             {.name = "example-scenery/bomb.dds", .content = "", .packed = packed_zeros(size), .size = size});
          p.listed.push_back({p.entries.back().name, sha256_lower_hex(""), size});
        },
        "ZIP entry exceeds the 500:1 compression ratio limit: bomb.dds."},
       {"the same, said to be 10 MB",
        [](auto& p) {
          const std::uint64_t size = 10 << 20;
-         p.entries.push_back({.name = "example-scenery/bomb.dds", .content = "", .packed = packed_zeros(10ull << 30), .size = size});
+         p.entries.push_back(
+             {.name = "example-scenery/bomb.dds", .content = "", .packed = packed_zeros(10ull << 30), .size = size});
          p.listed.push_back({p.entries.back().name, sha256_lower_hex(""), size});
        },
        "ZIP entry exceeds its declared or allowed size: bomb.dds.", Found::while_writing},
@@ -199,7 +212,8 @@ const std::vector<Hostile>& hostile_packages() {
       {"stored, more than declared",
        [](auto& p) {
          p.add("example-scenery/stored.txt", "");
-         p.entries.back() = {.name = "example-scenery/stored.txt", .content = "0123456789", .deflated = false, .size = 9};
+         p.entries.back() = {
+             .name = "example-scenery/stored.txt", .content = "0123456789", .deflated = false, .size = 9};
          p.listed.back().size = 9;
        },
        "ZIP entry exceeds its declared or allowed size: stored.txt.", Found::while_writing},
@@ -209,7 +223,10 @@ const std::vector<Hostile>& hostile_packages() {
          p.entries.back().packed = "\xFF\xFF\xFF\xFF";
        },
        "Unable to inspect ZIP entry content: Its compressed data is damaged"},
-      {"manifest lists too much", [](auto& p) { p.listed.push_back({"example-scenery/more.txt", sha256_lower_hex(""), 0}); },
+      {"manifest lists too much",
+       [](auto& p) {
+         p.listed.push_back({"example-scenery/more.txt", sha256_lower_hex(""), 0});
+       },
        "Canonical manifest inventories a file absent from the package: more.txt."},
       {"manifest lists too little", [](auto& p) { p.listed.pop_back(); },
        "Canonical manifest does not inventory package file: scenery/empty.txt."},
