@@ -257,6 +257,18 @@ TEST(Extraction, RefusesHostilePackages) {
   }
 }
 
+TEST(Extraction, RefusesEntriesThatShareTheirBytes) {
+  const auto honest = make_zip({{.name = "bytes.bin", .content = picture, .deflated = false}});
+  const auto start = honest.rfind("PK\1\2"), end = honest.rfind("PK\5\6");
+  const auto entry = honest.substr(start, end - start);
+  const TemporaryFolder folder;
+  std::ofstream(folder / "package.zip", std::ios::binary)
+      << honest.substr(0, start) + entry + entry + "PK\5\6" + little(0, 4) + little(2, 2) + little(2, 2) +
+             little(2 * entry.size(), 4) + little(start, 4) + little(0, 2);
+  EXPECT_EQ(open_package(folder / "package.zip", {}, {}).error().message,
+            "Unable to read package ZIP: Its entries overlap");
+}
+
 TEST(Extraction, RefusesAForgedManifest) {
   Unpacking unpacking;
   auto package = scenery(), forged = scenery();

@@ -118,5 +118,19 @@ TEST(Files, TheDigestOfALargeFile) {
             "Unable to read cached file: No such file or directory (os error 2)");
 }
 
+TEST(OpenFolder, WritesNothingOutsideOfItself) {
+  const TemporaryFolder outside, inside;
+  const auto folder = OpenFolder::open(inside.path()).value();
+  fs::create_directory_symlink(outside.path(), inside / "link");
+  for (const std::string path : {"link/file", "../file", "/tmp/file"}) {
+    EXPECT_FALSE(folder.create_file(path)) << path;
+    EXPECT_FALSE(folder.create_folder(path)) << path;
+  }
+  EXPECT_TRUE(fs::is_empty(outside.path()));
+  ASSERT_TRUE(folder.create_folder("real"));
+  EXPECT_TRUE(folder.create_file("real/file"));
+  EXPECT_EQ(folder.create_file("real/file").error().system_code, EEXIST);
+}
+
 }  // namespace
 }  // namespace hub
