@@ -69,16 +69,23 @@ const NoResult = () => (
   </div>
 )
 
-const cardsInSight = 10
+const cardsInOneGo = 4
 
-/** The cards below the edge of the list follow when the user stops typing: nobody sees them before. */
-const useCardsBySight = (shown: readonly CatalogAddon[]): readonly CatalogAddon[] => {
-  const [settled, setSettled] = useState(shown)
+/** A page of cards is drawn a few at a time, from the top: a key pressed meanwhile never waits for all of them. */
+const useCardsInTurn = (shown: readonly CatalogAddon[]): readonly CatalogAddon[] => {
+  const [cards, setCards] = useState(shown)
   useEffect(() => {
-    const timer = setTimeout(() => setSettled(shown), 100)
-    return () => clearTimeout(timer)
+    let drawn = 0
+    let frame = 0
+    const drawNext = () => {
+      drawn += cardsInOneGo
+      setCards((before) => [...shown.slice(0, drawn), ...before.slice(drawn, shown.length)])
+      if (drawn < shown.length) frame = requestAnimationFrame(drawNext)
+    }
+    drawNext()
+    return () => cancelAnimationFrame(frame)
   }, [shown])
-  return shown.length > cardsInSight ? [...shown.slice(0, cardsInSight), ...settled.slice(cardsInSight)] : shown
+  return cards
 }
 
 const Workspace = () => {
@@ -102,7 +109,7 @@ const Workspace = () => {
     resetOn: JSON.stringify(filters),
     chosen: selected && { id: selected.id, position },
   })
-  const cards = useCardsBySight(pages.shown)
+  const cards = useCardsInTurn(pages.shown)
   return (
     <section className="catalog" aria-label={translate('Catalogue')}>
       <div className="catalog-list">

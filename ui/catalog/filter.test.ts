@@ -49,3 +49,13 @@ test('a hydrated add-on takes its card’s place in the order', () => {
   const changed = addons.map((addon, index) => (index === 1 ? { ...addon } : addon))
   expect(filterCatalog(changed, byName)[0]).toBe(changed[1])
 })
+
+test('typing on narrows what was found, and taking a letter back widens it', () => {
+  const names = (query: string, change: Partial<CatalogFilter> = {}) =>
+    filterCatalog(addons, { ...everything, ...change, query }).map(({ name }) => name)
+  expect(names('e').length).toBe(3)
+  expect(names('ela')).toEqual(['Élan 10', 'élan 9'])
+  expect(names('ela', { simulator: 'msfs-2020' })).toEqual([])
+  expect(names('elan 9')).toEqual(['élan 9'])
+  expect(names('elan')).toEqual(['Élan 10', 'élan 9'])
+})

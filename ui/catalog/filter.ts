@@ -77,12 +77,24 @@ const inOrder = (sort: CatalogSort, addons: readonly CatalogAddon[]): readonly C
   return lastOrder.positions.flatMap((position) => addons[position] ?? [])
 }
 
+let last: { addons: readonly CatalogAddon[]; filter: CatalogFilter; found: CatalogAddon[] } | undefined
+
+/** Where to search: a longer query finds nothing that the shorter one before it had not found. */
+const candidates = (addons: readonly CatalogAddon[], filter: CatalogFilter): readonly CatalogAddon[] => {
+  const narrows =
+    last?.addons === addons &&
+    normalizeSearchText(filter.query).startsWith(normalizeSearchText(last.filter.query)) &&
+    JSON.stringify({ ...last.filter, query: '' }) === JSON.stringify({ ...filter, query: '' }) &&
+    last.filter.savedIds === filter.savedIds
+  return narrows && last ? last.found : inOrder(filter.sort, addons)
+}
+
 export const filterCatalog = (addons: readonly CatalogAddon[], filter: CatalogFilter): CatalogAddon[] => {
   const started = performance.now()
-  const { query, type, simulator, feature, sort, savedIds } = filter
+  const { query, type, simulator, feature, savedIds } = filter
   const isAsked = query.trim() !== '' // without words, no search text has to be worked out
   const matches = wordMatcher(query)
-  const found = inOrder(sort, addons).filter(
+  const found = candidates(addons, filter).filter(
     (addon) =>
       (type === 'all' || addon.type === type) &&
       (simulator === 'all' || addon.compatibility.includes(simulator)) &&
@@ -90,6 +102,7 @@ export const filterCatalog = (addons: readonly CatalogAddon[], filter: CatalogFi
       (!savedIds || savedIds.has(addon.id)) &&
       (!isAsked || matches(searchTextOf(addon))),
   )
+  last = { addons, filter, found }
   recordTiming('search', performance.now() - started)
   return found
 }
