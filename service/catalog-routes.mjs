@@ -3,14 +3,17 @@
 import { document, json } from './answers.mjs'
 import { api } from './accounts.mjs'
 import { route } from './routes.mjs'
+import { origin } from './settings.mjs'
 import { asHtml } from './world/texts.mjs'
 
+const screenshots = '/api/v2/creator/objects/screenshots/:publicationId'
 const unknown = json({ error: 'not_found' }, 404)
 
 export function catalogRoutes(catalog) {
-  const drawn = draw => async request => {
-    const bytes = await draw(request.digest)
-    return bytes ? document(request, bytes, { type: 'image/png', tag: request.digest }) : unknown
+  async function picture(request) {
+    const file = catalog.pictureFile(origin.web + request.path)
+    if (!file) return unknown
+    return document(request, await catalog.picture(file.sha256), { type: file.mimeType, tag: file.sha256 })
   }
 
   function displayIndex(request) {
@@ -49,7 +52,7 @@ export function catalogRoutes(catalog) {
     route('GET', ['api', 'web', 'bare'], '/api/v2/creator/catalog-index.json', compactIndex),
     route('GET', ['api', 'web', 'bare'], '/api/v2/creator/publications/:publicationId.json', publication),
     route('GET', ['api', 'web', 'bare'], `${api}/public-addons/:addonId/presentation`, presentation),
-    route('GET', ['web'], '/images/:digest.png', drawn(catalog.picture)),
-    route('GET', ['web'], '/images/thumbnails/:digest.png', drawn(catalog.thumbnail)),
+    route('GET', ['web'], `${screenshots}/:file`, picture),
+    route('GET', ['web'], `${screenshots}/thumbnails/:file`, picture),
   ]
 }

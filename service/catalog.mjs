@@ -24,22 +24,33 @@ export async function createCatalog(addons) {
   const offered = new Map() // add-on id → the publication id of its card
   const revoked = new Set()
   const archives = new Map()
-  const drawings = new Map() // PNG digest → what is drawn
-  const drawn = new Map() // what is drawn → its facts, promised
+  const drawings = new Map() // digest of a picture → the arguments that draw it
+  const drawn = new Map() // the same arguments as text → the picture's facts, promised
+  const pictureFiles = new Map() // address → { sha256, mimeType }
 
-  async function drawOnce(drawing) {
-    const bytes = await picture(drawing, pictureWidth)
+  async function drawOnce(drawing, width, format) {
+    const bytes = await picture(drawing, width, format)
     const digest = sha256(bytes)
-    drawings.set(digest, drawing)
-    return { sha256: digest, byteSize: bytes.length, width: pictureWidth, height: (pictureWidth * 9) / 16 }
+    drawings.set(digest, [drawing, width, format])
+    return { sha256: digest, byteSize: bytes.length, width, height: (width * 9) / 16, mimeType: `image/${format}` }
   }
 
-  const draw = ({ pictures }) =>
+  function factsOf(...drawing) {
+    const name = JSON.stringify(drawing)
+    if (!drawn.has(name)) drawn.set(name, drawOnce(...drawing))
+    return drawn.get(name)
+  }
+
+  // Both kinds of screenshots are met: those of liveries are WebP, all others PNG.
+  const draw = ({ type, pictures }) =>
     Promise.all(
       pictures.map(async ([scene, palette, seed, altText]) => {
-        const name = `${scene} ${palette} ${seed}`
-        if (!drawn.has(name)) drawn.set(name, drawOnce({ scene, palette, seed }))
-        return { ...(await drawn.get(name)), altText }
+        const drawing = { scene, palette, seed }
+        const [facts, thumbnail] = await Promise.all([
+          factsOf(drawing, pictureWidth, type === 'livery' ? 'webp' : 'png'),
+          factsOf(drawing, thumbnailWidth, 'webp'),
+        ])
+        return { ...facts, altText, thumbnail }
       }),
     )
 
@@ -53,6 +64,10 @@ export async function createCatalog(addons) {
       installation,
     }
     const payload = publicationPayload(made, facts, pictures)
+    for (const { publishedArtifact, publishedThumbnailArtifact: thumbnail, ...screenshot } of payload.screenshots) {
+      pictureFiles.set(publishedArtifact.publicUrl, screenshot)
+      pictureFiles.set(thumbnail.publicUrl, thumbnail)
+    }
     entries.set(made.publicationId, { release: made, card: card(made, payload, packageNames), ...signed(payload) })
     offered.set(made.addonId, made.publicationId)
   }
@@ -123,8 +138,8 @@ export async function createCatalog(addons) {
   return {
     entries,
     documents: written,
-    picture: digest => (drawings.has(digest) ? picture(drawings.get(digest), pictureWidth) : undefined),
-    thumbnail: digest => (drawings.has(digest) ? picture(drawings.get(digest), thumbnailWidth) : undefined),
+    pictureFile: address => pictureFiles.get(address),
+    picture: digest => picture(...drawings.get(digest)),
     offered: addonId => entries.get(offered.get(addonId)),
     list: () =>
       [...entries.values()].map(({ release: { slug, name }, descriptor: line }) => ({

@@ -52,6 +52,10 @@ test('changes are published, and the checker finds the wrong ones', () =>
     writeFileSync(archiveFile, 'This is no archive.')
     const index = changes => ['/catalog/index', changes]
     const publication = changes => [`/catalog/publications/${publicationId}`, changes]
+    const { screenshots } = await control('PUT', ...publication({}))
+    const screenshot = changes => publication({ payload: { screenshots: [{ ...screenshots[0], ...changes }] } })
+    const thumbnail = changes =>
+      screenshot({ publishedThumbnailArtifact: { ...screenshots[0].publishedThumbnailArtifact, ...changes } })
     const cases = [
       [index({ payload: { sequence: 0 } }), /compact index: sequence/],
       [index({ key: 'stranger' }), /compact index: signature contract/],
@@ -64,6 +68,10 @@ test('changes are published, and the checker finds the wrong ones', () =>
         }),
         /: canonicalManifestSha256/,
       ],
+      [screenshot({ mimeType: 'image/webp' }), /: screenshot artifact/],
+      [thumbnail({ width: 600 }), /: thumbnail size/],
+      [thumbnail({ sha256: '0'.repeat(64) }), /: thumbnail artifact/],
+      [publication({ payload: { screenshots } }), /^(?!.*(screenshot|thumbnail))/s],
       [publication({ archiveFile }), /BadZipFile/],
     ]
     for (const [[path, changes], expected] of cases) {

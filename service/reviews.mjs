@@ -123,7 +123,7 @@ export function reviewRoutes(account, clock, catalog) {
     const found = find(request).pictures.find(({ id }) => id === request.pictureId)
     if (!found) throw new Refusal(404, 'REVIEW_IMAGE_NOT_FOUND')
     const [scene, palette, seed] = found.drawing
-    const bytes = await picture({ scene, palette, seed }, pictureWidth)
+    const bytes = await picture({ scene, palette, seed }, pictureWidth, 'png')
     return json({ data: { dataUrl: `data:image/png;base64,${bytes.toString('base64')}` } })
   }
 

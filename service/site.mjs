@@ -92,6 +92,7 @@ export function siteRoutes(account, catalog) {
   function showAddon({ addonId, language }) {
     const { release, payload } = catalog.offered(addonId) ?? {}
     if (!release) return page('Add-on introuvable', '', 404)
+    const [{ altText, publishedArtifact }] = payload.screenshots
     const link = new URLSearchParams({
       addonId,
       addonVersionId: release.addonVersionId,
@@ -104,7 +105,7 @@ export function siteRoutes(account, catalog) {
     return page(
       release.name,
       `<p>${escape(release.author)} · ${escape(release.version)}</p>
-      <p><img src="/images/${payload.screenshots[0].sha256}.png" alt="${escape(payload.screenshots[0].altText)}"></p>
+      <p><img src="${new URL(publishedArtifact.publicUrl).pathname}" alt="${escape(altText)}"></p>
       <div><a class="button main" href="talvena-hub://install?${escape(link)}">Installer avec Talvena Hub</a>
       ${button(list, 'Ajouter à ma liste', { publicationId: release.publicationId })}</div>
       ${asHtml(language === 'fr' ? release.fr : release.en)}`,

@@ -1,10 +1,11 @@
 """The rules of publications, their pictures and their presentations."""
 
 import json
+import re
 import struct
 import urllib.parse
 
-from checker.values import API, HOSTS, Rules, digest, matches, sha, text, texts, whole
+from checker.values import API, HOSTS, Rules, digest, matches, sha, text, texts, uuid, whole
 from checker.fetching import check_signature, fetch
 from checker.indexes import logical_targets
 from checker.installations import check_installation
@@ -28,8 +29,52 @@ def check_verification(rules, payload):
         rules(texts(report, "hubTestRunId"), "hubTestRunId")
 
 
+def size_of_picture(data, kind):
+    """Width and height of a PNG or of a WebP picture in its lossy form."""
+    if kind == "image/png" and data[:8] == b"\x89PNG\r\n\x1a\n":
+        return struct.unpack(">II", data[16:24])
+    if kind == "image/webp" and (data[:4], data[8:16], data[23:26]) == (b"RIFF", b"WEBPVP8 ", b"\x9d\x01\x2a"):
+        return struct.unpack("<HH", data[26:30])
+    return None
+
+
+def check_picture_file(rules, picture, url, what):
+    data, headers = fetch(url)
+    rules(
+        headers["Content-Type"] == picture["mimeType"]
+        and (len(data), sha(data)) == (picture["byteSize"], picture["sha256"]),
+        f"{what} bytes",
+    )
+    rules(size_of_picture(data, picture["mimeType"]) == (picture["width"], picture["height"]), f"{what} dimensions")
+
+
+def stored_at(url, path):
+    return matches(url, rf"https://[a-z0-9.-]+{re.escape(path)}")
+
+
+def check_thumbnail(rules, item, folder):
+    small = item["publishedThumbnailArtifact"]
+    rules.members(small, "artifactClass artifactId byteSize height mimeType publicUrl sha256 width", "thumbnail")
+    rules(
+        small["artifactClass"] == "screenshot-thumbnail-public"
+        and uuid(small["artifactId"])
+        and small["mimeType"] == "image/webp"
+        and digest(small["sha256"])
+        and stored_at(small["publicUrl"], f'{folder}/thumbnails/{item["position"]:02}-{small["sha256"]}.webp'),
+        "thumbnail artifact",
+    )
+    rules(
+        whole(small["width"], 1, min(512, item["width"]))
+        and whole(small["height"], 1, min(512, item["height"]))
+        and whole(small["byteSize"], 1, 524288),
+        "thumbnail size",
+    )
+    check_picture_file(rules, small, small["publicUrl"], "thumbnail")
+
+
 def check_screenshots(rules, payload):
     rules(1 <= len(payload["screenshots"]) <= 50, "screenshots")
+    folder = f'/api/v2/creator/objects/screenshots/{payload["publicationId"]}'
     for item in payload["screenshots"]:
         artifact = item["publishedArtifact"]
         rules(
@@ -43,22 +88,19 @@ def check_screenshots(rules, payload):
             and digest(item["sha256"]),
             "screenshot size",
         )
+        address_fits = {
+            "image/png": urllib.parse.urlsplit(artifact["publicUrl"]).path.endswith(".png"),
+            "image/webp": stored_at(artifact["publicUrl"], f'{folder}/{item["position"]:02}-{item["sha256"]}.webp'),
+        }
         rules(
-            item["mimeType"] == "image/png"
-            and artifact["publicUrl"].endswith(".png")
+            address_fits.get(item["mimeType"])
             and artifact["artifactClass"] == "screenshot-public"
             and texts(artifact, "artifactId"),
             "screenshot artifact",
         )
-        data, headers = fetch(artifact["publicUrl"])
-        rules(
-            headers["Content-Type"] == "image/png" and (len(data), sha(data)) == (item["byteSize"], item["sha256"]),
-            "picture bytes",
-        )
-        rules(
-            data[:8] == b"\x89PNG\r\n\x1a\n" and struct.unpack(">II", data[16:24]) == (item["width"], item["height"]),
-            "picture dimensions",
-        )
+        check_picture_file(rules, item, artifact["publicUrl"], "picture")
+        if "publishedThumbnailArtifact" in item:
+            check_thumbnail(rules, item, folder)
 
 
 def check_publication(descriptor):

@@ -25,8 +25,32 @@ function verification({ untested }, part) {
 export const packageUrl = ({ addonId, publicationId }, digest) =>
   `${origin.api}/api/v2/creator/objects/packages/${addonId}/${publicationId}/${digest}.tvpkg`
 
+function screenshot({ publicationId }, part, { altText, thumbnail, ...picture }, i) {
+  const folder = `${origin.web}/api/v2/creator/objects/screenshots/${publicationId}`
+  const fileName = ({ sha256: digest, mimeType }) =>
+    `${String(i + 1).padStart(2, '0')}-${digest}.${mimeType.slice('image/'.length)}`
+  return {
+    screenshotId: part('screenshot', i),
+    position: i + 1,
+    primary: i === 0,
+    altText,
+    ...picture,
+    publishedArtifact: {
+      artifactId: part('picture', i),
+      artifactClass: 'screenshot-public',
+      publicUrl: `${folder}/${fileName(picture)}`,
+    },
+    publishedThumbnailArtifact: {
+      artifactId: part('thumbnail', i),
+      artifactClass: 'screenshot-thumbnail-public',
+      ...thumbnail,
+      publicUrl: `${folder}/thumbnails/${fileName(thumbnail)}`,
+    },
+  }
+}
+
 // facts: { packageSha256, packageByteSize, canonicalManifestSha256, installation };
-// pictures: { sha256, byteSize, width, height, altText }.
+// pictures: { sha256, byteSize, width, height, mimeType, altText, thumbnail }, where the thumbnail has the first five.
 export function publicationPayload(release, facts, pictures) {
   const part = (...names) => uuid(release.publicationId, ...names)
   return {
@@ -40,19 +64,7 @@ export function publicationPayload(release, facts, pictures) {
     compatibility: { schemaVersion: 'compatibility-1', simulators: release.targets.map(simulator) },
     sourceCandidate: { candidateRunId: part('run'), artifactId: part('package'), manifestArtifactId: part('manifest') },
     ...verification(release, part),
-    screenshots: pictures.map(({ altText, ...picture }, i) => ({
-      screenshotId: part('screenshot', i),
-      position: i + 1,
-      primary: i === 0,
-      altText,
-      ...picture,
-      mimeType: 'image/png',
-      publishedArtifact: {
-        artifactId: part('picture', i),
-        artifactClass: 'screenshot-public',
-        publicUrl: `${origin.web}/images/${picture.sha256}.png`,
-      },
-    })),
+    screenshots: pictures.map((picture, i) => screenshot(release, part, picture, i)),
   }
 }
 
@@ -75,6 +87,10 @@ export const descriptor = (payload, bytes) => ({
   compatibility: payload.compatibility,
 })
 
+function cardPicture({ altText, publishedThumbnailArtifact: { publicUrl, width, height } }) {
+  return { url: publicUrl, altText, width, height }
+}
+
 export const card = (release, payload, packageNames) => ({
   id: release.addonId,
   creatorPublicationId: release.publicationId,
@@ -91,10 +107,5 @@ export const card = (release, payload, packageNames) => ({
   tags: release.tags,
   downloadSizeBytes: payload.packageByteSize,
   packageNames,
-  thumbnail: {
-    url: `${origin.web}/images/thumbnails/${payload.screenshots[0].sha256}.png`,
-    altText: payload.screenshots[0].altText,
-    width: 480,
-    height: 270,
-  },
+  thumbnail: cardPicture(payload.screenshots[0]),
 })

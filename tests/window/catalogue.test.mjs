@@ -152,7 +152,7 @@ describe('a service that misbehaves', () => {
 })
 
 test('without its pictures the catalogue is all there', async () => {
-  await fetch(`${process.env.TALVENA_SERVICE_CONTROL}/switches`, { method: 'POST', body: JSON.stringify({ path: '/images/*', headDelay: 15_000 }) })
+  await fetch(`${process.env.TALVENA_SERVICE_CONTROL}/switches`, { method: 'POST', body: JSON.stringify({ path: '/api/v2/creator/objects/screenshots/*', headDelay: 15_000 }) })
   const hub = await openWindow({ settings: settings('fr', 'light') })
   try {
     await hub.click('nav button[aria-label^="Catalogue"]')
