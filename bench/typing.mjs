@@ -2,7 +2,11 @@
 //   service/with --addons 10000 tests/on-screen node bench/typing.mjs
 import { openWindow } from '../tests/window.mjs'
 
-const hub = await openWindow({ settings: { 'talvena-hub-language': 'fr' } })
+// The Hub draws without the graphics driver; its window for tests does so only when told.
+const hub = await openWindow({
+  settings: { 'talvena-hub-language': 'fr' },
+  environment: { WEBKIT_DISABLE_COMPOSITING_MODE: '1' },
+})
 await hub.click('nav button[aria-label^="Catalogue"]')
 await hub.until(() => document.querySelector('.addon-card') !== null)
 await new Promise((settled) => setTimeout(settled, 3000))
@@ -10,7 +14,12 @@ await new Promise((settled) => setTimeout(settled, 3000))
 const keys = await hub.script(async () => {
   const field = document.querySelector('input[type=search]')
   const setValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set
-  const turn = () => new Promise((next) => setTimeout(next))
+  const { port1, port2 } = new MessageChannel()
+  const turn = () =>
+    new Promise((next) => {
+      port1.onmessage = next
+      port2.postMessage(null)
+    })
   const busy = []
   for (const word of ['sterne', 'élan', 'milane', 'aéro', 'fjord', 'livrée', 'hélice']) {
     for (let typed = 1; typed <= word.length; typed++) {
