@@ -1,11 +1,15 @@
 #include "platform/processes.hpp"
 
+#include <thread>
+
 #include <gmock/gmock.h>
 
 #include "platform/testing.hpp"
 
 namespace hub {
 namespace {
+
+using namespace std::chrono_literals;
 
 std::string name_of(pid_t id) {
   const auto processes = list_processes().value();
@@ -27,6 +31,8 @@ TEST(Processes, LongNamesAreWholeAndWindowsProgramsGoByTheirOwn) {
   };
   for (const auto& [program, first_argument, name] : cases) {
     const BackgroundProgram sleeping(program, {first_argument, "60"});
+    // a program that has just begun may not show its arguments yet
+    for (int i = 0; i < 100 && name_of(sleeping.id()) != name; ++i) std::this_thread::sleep_for(10ms);
     EXPECT_EQ(name_of(sleeping.id()), name);
   }
 }
