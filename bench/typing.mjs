@@ -2,11 +2,7 @@
 //   service/with --addons 10000 tests/on-screen node bench/typing.mjs
 import { openWindow } from '../tests/window.mjs'
 
-// The Hub draws without the graphics driver; its window for tests does so only when told.
-const hub = await openWindow({
-  settings: { 'talvena-hub-language': 'fr' },
-  environment: { WEBKIT_DISABLE_COMPOSITING_MODE: '1' },
-})
+const hub = await openWindow({ settings: { 'talvena-hub-language': 'fr' } })
 await hub.click('nav button[aria-label^="Catalogue"]')
 await hub.until(() => document.querySelector('.addon-card') !== null)
 await new Promise((settled) => setTimeout(settled, 3000))

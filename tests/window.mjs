@@ -30,12 +30,14 @@ export const makeProfile = () => {
 
 /**
  * Opens the window on a new profile, or on a given one, which then stays. `settings` go to the page's storage before it
- * is used.
+ * is used. The Hub draws without the graphics driver, and so does its window here, unless `pictures` are to be taken.
  */
-export const openWindow = async ({ width = 1280, height = 820, settings, profile, args = [], environment } = {}) => {
+export const openWindow = async ({ width = 1280, height = 820, settings, profile, args = [], environment, pictures } = {}) => {
   const { environment: folders, remove } = profile ?? makeProfile()
   const port = await freePort()
-  const driver = spawn('WebKitWebDriver', [`--port=${port}`], { env: { ...process.env, ...folders, ...environment }, stdio: 'inherit' })
+  const drawing = pictures ? {} : { WEBKIT_DISABLE_COMPOSITING_MODE: '1' }
+  const env = { ...process.env, ...drawing, ...folders, ...environment }
+  const driver = spawn('WebKitWebDriver', [`--port=${port}`], { env, stdio: 'inherit' })
   process.once('exit', () => driver.kill())
   const ended = new Promise((resolve) => driver.on('exit', resolve))
 
