@@ -2,40 +2,43 @@
 //   service/with --addons 10000 tests/on-screen node bench/typing.mjs
 import { openWindow } from '../tests/window.mjs'
 
+const wait = (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds))
+const backspace = '\uE003'
+
 const hub = await openWindow({ settings: { 'talvena-hub-language': 'fr' } })
 await hub.click('nav button[aria-label^="Catalogue"]')
 await hub.until(() => document.querySelector('.addon-card') !== null)
-await new Promise((settled) => setTimeout(settled, 3000))
+await hub.click('input[type=search]')
+await wait(3000)
 
-const keys = await hub.script(async () => {
-  const field = document.querySelector('input[type=search]')
-  const setValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set
+// the longest turn of the page between two keys is what the second would have to wait for
+await hub.script(() => {
   const { port1, port2 } = new MessageChannel()
-  const turn = () =>
-    new Promise((next) => {
-      port1.onmessage = next
-      port2.postMessage(null)
-    })
-  const busy = []
-  for (const word of ['sterne', 'élan', 'milane', 'aéro', 'fjord', 'livrée', 'hélice']) {
-    for (let typed = 1; typed <= word.length; typed++) {
-      const start = performance.now()
-      setValue.call(field, word.slice(0, typed))
-      field.dispatchEvent(new Event('input', { bubbles: true }))
-      // nobody types faster than this; the longest turn in between is what a next key would have to wait for
-      let longest = performance.now() - start
-      for (let last = performance.now(); last < start + 120; ) {
-        await turn()
-        const now = performance.now()
-        longest = Math.max(longest, now - last)
-        last = now
-      }
-      busy.push(longest)
-    }
+  let last = performance.now()
+  window.longest = []
+  addEventListener('keydown', () => longest.push(0), true)
+  port1.onmessage = () => {
+    const now = performance.now()
+    if (longest.length > 0) longest.push(Math.max(longest.pop(), now - last))
+    last = now
+    port2.postMessage(null)
   }
-  return busy.sort((a, b) => a - b)
+  port2.postMessage(null)
 })
-const say = (what, part) => console.log(`${what.padEnd(20)}${keys[Math.floor(part * (keys.length - 1))].toFixed(1).padStart(8)} ms`)
+for (const word of ['sterne', 'élan', 'milane', 'aéro', 'fjord', 'livrée', 'hélice']) {
+  for (const key of word) {
+    await hub.press(key)
+    await wait(120) // nobody types faster
+  }
+  await wait(600) // a word is there: one looks
+  for (const _ of word) {
+    await hub.press(backspace)
+    await wait(120)
+  }
+}
+const longest = (await hub.script(() => window.longest)).sort((a, b) => a - b)
+const say = (what, part) =>
+  console.log(`${what.padEnd(20)}${longest[Math.floor(part * (longest.length - 1))].toFixed(1).padStart(8)} ms`)
 say('median', 0.5)
 say('nine of ten under', 0.9)
 say('the longest', 1)

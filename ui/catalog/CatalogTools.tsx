@@ -1,5 +1,5 @@
 import { ChevronDown, Search, X } from 'lucide-react'
-import { type KeyboardEvent, useMemo, useState } from 'react'
+import { type KeyboardEvent, memo, useMemo, useState } from 'react'
 import { translate } from '../i18n/translate'
 import { type CatalogFilters, useHub } from '../shell/hub-state'
 import { Choice } from '../shell/parts/Choice'
@@ -9,14 +9,20 @@ import { changeFilters, clearFilters, countAdvancedFilters, focusSearch, isFilte
 import { simulatorIds } from './simulators'
 import { simulatorNames, typeNames } from './words'
 
-const SearchBox = () => {
+const SearchBox = memo(() => {
   const query = useHub((state) => state.catalogFilters.query)
   const clear = () => {
+    getSelection()?.removeAllRanges() // a field that is emptied around its caret has the whole window drawn anew
     changeFilters({ query: '' })
     focusSearch()
   }
-  const clearOnEscape = (event: KeyboardEvent) => {
-    if (event.key === 'Escape' && query !== '') clear()
+  const clearByKey = (event: KeyboardEvent<HTMLInputElement>) => {
+    const { selectionStart, selectionEnd } = event.currentTarget
+    const isAllSelected = selectionStart === 0 && selectionEnd === query.length
+    const deletesAll = event.key === 'Backspace' && (isAllSelected || (query.length === 1 && selectionStart === 1))
+    if (query === '' || !(deletesAll || event.key === 'Escape')) return
+    event.preventDefault()
+    clear()
   }
   return (
     <div className="search">
@@ -29,16 +35,20 @@ const SearchBox = () => {
         aria-label={translate('Rechercher un add-on dans le catalogue')}
         value={query}
         onChange={(event) => changeFilters({ query: event.target.value })}
-        onKeyDown={clearOnEscape}
+        onKeyDown={clearByKey}
       />
-      {query !== '' && (
-        <button type="button" className="icon-button" aria-label={translate('Effacer la recherche')} onClick={clear}>
-          <Icon of={X} />
-        </button>
-      )}
+      <button
+        type="button"
+        className="icon-button"
+        aria-label={translate('Effacer la recherche')}
+        hidden={query === ''}
+        onClick={clear}
+      >
+        <Icon of={X} />
+      </button>
     </div>
   )
-}
+})
 
 type SelectProps = {
   label: string
@@ -92,7 +102,7 @@ const AdvancedFilters = () => {
   )
 }
 
-const AdvancedSearch = () => {
+const AdvancedSearch = memo(() => {
   const active = useHub((state) => countAdvancedFilters(state.catalogFilters))
   const [isOpen, setOpen] = useState(false)
   return (
@@ -105,11 +115,17 @@ const AdvancedSearch = () => {
       {isOpen && <AdvancedFilters />}
     </details>
   )
+})
+
+type CatalogToolsProps = {
+  found: number
+  /** The filters that found them: the search field may be ahead. */
+  filters: CatalogFilters
 }
 
-export const CatalogTools = ({ found }: { found: number }) => {
+export const CatalogTools = ({ found, filters }: CatalogToolsProps) => {
   const total = useHub((state) => state.catalogItems.length)
-  const filtered = useHub((state) => isFiltered(state.catalogFilters))
+  const filtered = isFiltered(filters)
   return (
     <>
       <SearchBox />

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, render, screen, within } from '@testing-library/react'
+import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setLanguagePreference } from '../i18n/language'
@@ -32,6 +32,19 @@ test('an add-on chosen elsewhere brings its page; a search leads back to the fir
   expect(sheet().getByRole('heading', { name: 'Add-on 25' })).toBeTruthy()
   await userEvent.type(screen.getByRole('searchbox'), 'add')
   expect(screen.getByText('1–24 sur 25')).toBeTruthy()
+})
+
+test('the list follows each key, and the sheet once typing pauses', async () => {
+  show(await makeAddons(...Array(30).fill({})))
+  const cards = () => within(screen.getByRole('list')).queryAllByRole('listitem')
+  const search = screen.getByRole('searchbox')
+  await userEvent.type(search, '§')
+  await waitFor(() => expect(cards()).toHaveLength(0))
+  expect(sheet().getByRole('heading', { name: 'Add-on 1' })).toBeTruthy()
+  await screen.findByText('Sélectionnez un add-on pour voir sa fiche et son installation.')
+  await userEvent.type(search, '{Backspace}')
+  await waitFor(() => expect(cards()).toHaveLength(24))
+  expect(search).toHaveProperty('value', '')
 })
 
 test('the sheet offers what the installation in the selected folder needs', async () => {

@@ -1,6 +1,6 @@
 import './catalog.css'
 import { RefreshCw } from 'lucide-react'
-import { useDeferredValue, useEffect, useMemo, useState } from 'react'
+import { memo, type RefObject, useDeferredValue, useEffect, useMemo, useState } from 'react'
 import { translate } from '../i18n/translate'
 import { refreshCatalogActivity } from '../shell/catalog-loading'
 import { useHub } from '../shell/hub-state'
@@ -12,7 +12,7 @@ import { AddonDetail } from './AddonDetail'
 import type { CatalogAddon } from './addon'
 import { CatalogTools } from './CatalogTools'
 import { filterCatalog, prepareSearch } from './filter'
-import { installedInFolder } from './install-state'
+import { type InstalledAddon, installedInFolder } from './install-state'
 import type { CatalogStatus } from './load-catalog'
 import { SelectionBar } from './SelectionBar'
 import { clearFilters } from './selection'
@@ -69,23 +69,61 @@ const NoResult = () => (
   </div>
 )
 
-const cardsInOneGo = 4
+const cardsInOneGo = 2
 
 /** A page of cards is drawn a few at a time, from the top: a key pressed meanwhile never waits for all of them. */
 const useCardsInTurn = (shown: readonly CatalogAddon[]): readonly CatalogAddon[] => {
   const [cards, setCards] = useState(shown)
   useEffect(() => {
-    let drawn = 0
-    let frame = 0
-    const drawNext = () => {
-      drawn += cardsInOneGo
-      setCards((before) => [...shown.slice(0, drawn), ...before.slice(drawn, shown.length)])
-      if (drawn < shown.length) frame = requestAnimationFrame(drawNext)
-    }
-    drawNext()
+    const right = cards.findIndex((addon, place) => addon !== shown[place])
+    const drawn = right < 0 ? cards.length : right
+    if (drawn === shown.length && drawn === cards.length) return
+    const next = drawn + cardsInOneGo
+    const frame = requestAnimationFrame(() => setCards([...shown.slice(0, next), ...cards.slice(next, shown.length)]))
     return () => cancelAnimationFrame(frame)
-  }, [shown])
+  }, [shown, cards])
   return cards
+}
+
+type AddonListProps = {
+  shown: readonly CatalogAddon[]
+  selectedId?: string
+  installed: ReadonlyMap<string, InstalledAddon>
+  list: RefObject<HTMLUListElement | null>
+}
+
+const AddonList = memo(({ shown, selectedId, installed, list }: AddonListProps) => {
+  const queued = useHub((state) => state.installSelection)
+  const running = useHub((state) => state.work.has('run'))
+  return (
+    <ul className="addon-list" ref={list}>
+      {useCardsInTurn(shown).map((addon, place) => (
+        // a place keeps its elements: changing their texts is much quicker than making new ones
+        <AddonCard
+          key={place}
+          addon={addon}
+          installed={installed.get(addon.id)}
+          selected={addon.id === selectedId}
+          queued={queued.includes(addon.id)}
+          running={running}
+        />
+      ))}
+    </ul>
+  )
+})
+
+const typingPauseMs = 300
+
+/** Whether the list holds the chosen add-on. While one types, the large sheet beside the list stays as it is. */
+const useSheetShown = (id: string | undefined, isFound: boolean): boolean => {
+  const [sheet, setSheet] = useState({ id, isShown: isFound })
+  if (sheet.id !== id) setSheet({ id, isShown: isFound })
+  useEffect(() => {
+    if (sheet.isShown === isFound) return
+    const timer = setTimeout(() => setSheet({ id, isShown: isFound }), typingPauseMs)
+    return () => clearTimeout(timer)
+  }, [sheet, id, isFound])
+  return sheet.isShown
 }
 
 const Workspace = () => {
@@ -96,51 +134,39 @@ const Workspace = () => {
 
   const registry = useHub((state) => state.installedRegistry)
   const target = useHub((state) => state.selectedTarget)
-  const queued = useHub((state) => state.installSelection)
-  const running = useHub((state) => state.work.has('run'))
 
   useEffect(() => prepareSearch(addons), [addons])
   const installed = useMemo(() => installedInFolder(addons, registry, target), [addons, registry, target])
   const found = useMemo(() => filterCatalog(addons, filters), [addons, filters])
   const selected = addons.find(({ id }) => id === selectedId) ?? addons[0]
   const position = selected ? found.indexOf(selected) : -1
+  const isSheetShown = useSheetShown(selected?.id, position >= 0)
   const pages = usePages(found, {
     size: 24,
     resetOn: JSON.stringify(filters),
     chosen: selected && { id: selected.id, position },
   })
-  const cards = useCardsInTurn(pages.shown)
   return (
     <section className="catalog" aria-label={translate('Catalogue')}>
       <div className="catalog-list">
         <div className="catalog-tools">
-          <CatalogTools found={found.length} />
+          <CatalogTools found={found.length} filters={filters} />
           <Pager pages={pages} />
         </div>
         <SelectionBar found={found} />
         {found.length === 0 && <NoResult />}
-        <ul className="addon-list" ref={pages.list}>
-          {cards.map((addon, place) => (
-            // a place keeps its elements: changing their texts is much quicker than making new ones
-            <AddonCard
-              key={place}
-              addon={addon}
-              installed={installed.get(addon.id)}
-              selected={addon.id === selected?.id}
-              queued={queued.includes(addon.id)}
-              running={running}
-            />
-          ))}
-        </ul>
+        <AddonList shown={pages.shown} selectedId={selected?.id} installed={installed} list={pages.list} />
       </div>
-      <div className="sheet" hidden={position < 0}>
-        {selected && <AddonDetail key={selected.id} addon={selected} installed={installed.get(selected.id)} />}
-      </div>
-      {position < 0 && (
-        <div className="detail panel empty">
-          <p>{translate('Sélectionnez un add-on pour voir sa fiche et son installation.')}</p>
+      <div className="sheet">
+        <div className="chosen" hidden={!isSheetShown}>
+          {selected && <AddonDetail key={selected.id} addon={selected} installed={installed.get(selected.id)} />}
         </div>
-      )}
+        {!isSheetShown && (
+          <div className="detail panel empty">
+            <p>{translate('Sélectionnez un add-on pour voir sa fiche et son installation.')}</p>
+          </div>
+        )}
+      </div>
     </section>
   )
 }
