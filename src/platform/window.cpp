@@ -190,6 +190,7 @@ void Window::State::create_view() {
   const Owned<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
       "base-data-directory", settings.storage.c_str(), "base-cache-directory", settings.cache.c_str(), nullptr));
   auto* const context = webkit_web_context_new_with_website_data_manager(data.get());
+  webkit_web_context_set_cache_model(context, WEBKIT_CACHE_MODEL_DOCUMENT_BROWSER);  // keeps fewer pictures unseen
   webkit_web_context_set_preferred_languages(context, languages().data());
   const auto serve_page = [](WebKitURISchemeRequest* request, gpointer state) {
     static_cast<State*>(state)->serve(request);

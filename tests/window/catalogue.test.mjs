@@ -23,9 +23,13 @@ describe('a newcomer', () => {
 
   test('types three letters, opens an add-on, and reads what it is and what it needs', async () => {
     hub = await openCatalogue({ width: 960, height: 640, settings: settings('en', 'dark') })
+    await hub.script(() => document.querySelector('.addon-list').scrollTo(0, 900))
     await hub.click('input[type=search]')
-    await hub.press('aur')
+    await hub.press('a')
+    await hub.until(() => document.querySelector('.addon-list').scrollTop === 0)
+    await hub.press('ur')
     await hub.see('2 add-ons of 39')
+    await hub.see('Livrée Aurore', card)
     await hub.click(card)
     for (const text of ['Livrée Aurore pour Courlis 21', 'MSFS 2020', 'MSFS 2024', 'Install', 'A private livery']) {
       await hub.see(text, '.detail')

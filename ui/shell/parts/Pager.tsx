@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight, ChevronsLeft, ChevronsRight } from 'lucide-react'
-import { type RefObject, useMemo, useRef, useState } from 'react'
+import { type RefObject, useEffect, useMemo, useRef, useState } from 'react'
 import { translate } from '../../i18n/translate'
 import { Icon } from './Icon'
 
@@ -7,7 +7,7 @@ type PagesOptions = {
   size: number
   /** A new value leads back to the first page. */
   resetOn: string
-  /** The chosen item's position, or -1; a newly chosen item brings its page. */
+  /** The chosen item's position, or -1; a newly chosen item brings its page and comes into sight. */
   chosen?: { id: string; position: number }
 }
 
@@ -24,12 +24,13 @@ export type Pages<Item> = {
 /** Shows a long list one page at a time. */
 export const usePages = <Item,>(items: readonly Item[], { size, resetOn, chosen }: PagesOptions): Pages<Item> => {
   const list = useRef<HTMLUListElement>(null)
-  const [wanted, setWanted] = useState({ page: 0, resetOn, chosenId: chosen?.id })
+  const chosenPage = chosen && chosen.position >= 0 ? Math.floor(chosen.position / size) : undefined
+  const [wanted, setWanted] = useState({ page: chosenPage ?? 0, resetOn, chosenId: chosen?.id })
   let { page } = wanted
   const isReset = wanted.resetOn !== resetOn
   const isChosenAnew = chosen !== undefined && wanted.chosenId !== chosen.id
   if (isReset || isChosenAnew) {
-    page = isChosenAnew && chosen.position >= 0 ? Math.floor(chosen.position / size) : isReset ? 0 : page
+    page = (isChosenAnew ? chosenPage : undefined) ?? (isReset ? 0 : page)
     setWanted({ page, resetOn, chosenId: chosen?.id })
   }
 
@@ -43,6 +44,15 @@ export const usePages = <Item,>(items: readonly Item[], { size, resetOn, chosen 
     if (element && element.getBoundingClientRect().top < 0) element.scrollIntoView()
   }
   const shown = useMemo(() => items.slice(first, first + size), [items, first, size])
+
+  // other results are read from the top
+  useEffect(() => list.current?.scrollTo({ top: 0 }), [resetOn])
+  // only a newly chosen item moves the list
+  useEffect(() => {
+    if (chosen && chosenPage === current)
+      list.current?.children[chosen.position % size]?.scrollIntoView({ block: 'nearest' })
+  }, [chosen?.id])
+
   return {
     shown,
     page: current,

@@ -1,0 +1,36 @@
+// What the window needs in memory while somebody opens one add-on after the other. Run it as:
+//   service/with --addons 10000 tests/on-screen node bench/browsing.mjs
+import { execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
+import { openWindow } from '../tests/window.mjs'
+
+const wait = (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds))
+
+const hub = await openWindow({ settings: { 'talvena-hub-language': 'fr' } })
+await hub.click('nav button[aria-label^="Catalogue"]')
+await hub.until(() => document.querySelector('.addon-card') !== null)
+
+/** The page's own process: the youngest of its name. */
+const page = execFileSync('pgrep', ['-n', 'WebKitWebProces']).toString().trim()
+const mebibytes = () => Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${page}/smaps_rollup`, 'utf8'))[1]) / 1024
+
+let opened = 0
+const openNext = async () => {
+  if (opened > 0 && opened % 24 === 0) {
+    await hub.click('.pager button[aria-label="Page suivante"]')
+    await wait(500) // the cards come a few at a time
+  }
+  const name = await hub.script((place) => {
+    const card = document.querySelectorAll('.addon-open')[place]
+    card.click()
+    return card.querySelector('.addon-name').textContent
+  }, opened++ % 24)
+  await hub.see(name, '.detail h2')
+  await hub.until(() => document.querySelector('.detail-visual img')?.complete !== false)
+}
+for (const rest of [1, 25, 50, 100, 150, 200, 300, 400]) {
+  while (opened < rest) await openNext()
+  await wait(1000)
+  console.log(`${String(rest).padStart(4)} opened ${mebibytes().toFixed(0).padStart(6)} MiB`)
+}
+await hub.close()
