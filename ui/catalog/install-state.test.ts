@@ -107,6 +107,11 @@ test.each<[string, Partial<NativeRegistryEntry> | undefined, DiskCheck | undefin
   expect(`${status} ${severity}: ${message}`).toBe(expected)
 })
 
+test.each(Object.values(contracts))('a whole installation of $profile is healthy', async (contract) => {
+  const [addon] = (await makeAddons(contract)) as [CatalogAddon]
+  expect(integrityState(addon, makeEntry(addon)).status).toBe('healthy')
+})
+
 test('without an archive nothing can be repaired', async () => {
   const [addon] = (await makeAddons({})) as [CatalogAddon]
   const withoutArchive = { ...addon, package: { ...addon.package, downloadUrl: undefined } }

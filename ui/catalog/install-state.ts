@@ -34,8 +34,8 @@ const without = (files: readonly string[], others: readonly string[]) => {
 // ---- expected files ---------------------------------------------------------------------------------------------------------
 
 const installManifest = 'talvena-install.json'
-const bundleFiles = (folder: string) =>
-  [installManifest, 'manifest.json', 'layout.json'].map((file) => `${folder}/${file}`)
+/** What every package has, whatever its profile. */
+const commonFiles = ['manifest.json', 'layout.json']
 
 export const addonRootFolder = (addon: CatalogAddon): string => {
   const folder = rootFolderOf(addon)
@@ -46,12 +46,10 @@ export const addonRootFolder = (addon: CatalogAddon): string => {
 export const expectedFiles = (addon: CatalogAddon, packageName?: string): string[] => {
   if (isUnhydratedCard(addon)) return []
   const folder = packageName || addonRootFolder(addon)
-  if (addon.package.packageMappings) return bundleFiles(folder)
-  const { requiredFiles } = addon.package
-  const files = requiredFiles?.length ? requiredFiles : ['manifest.json', 'README.txt']
+  const { requiredFiles = commonFiles } = addon.package
   return union(
     [`${folder}/${installManifest}`],
-    files.map((file) => `${folder}/${file.replaceAll('\\', '/').replace(/^\/+/, '')}`),
+    requiredFiles.map((file) => `${folder}/${file.replaceAll('\\', '/').replace(/^\/+/, '')}`),
   )
 }
 
