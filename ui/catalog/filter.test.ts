@@ -50,6 +50,13 @@ test('a hydrated add-on takes its card’s place in the order', () => {
   expect(filterCatalog(changed, byName)[0]).toBe(changed[1])
 })
 
+test('a new catalogue with new dates has a new order', () => {
+  const newest = { ...everything, sort: 'newest' } as const
+  filterCatalog(addons, newest)
+  const renewed = addons.map((addon, index) => ({ ...addon, updatedAt: `2026-0${index + 1}-01` }))
+  expect(filterCatalog(renewed, newest).map(({ name }) => name)).toEqual(['Fjord', 'élan 9', 'Élan 10'])
+})
+
 test('typing on narrows what was found, and taking a letter back widens it', () => {
   const names = (query: string, change: Partial<CatalogFilter> = {}) =>
     filterCatalog(addons, { ...everything, ...change, query }).map(({ name }) => name)

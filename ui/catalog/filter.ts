@@ -49,29 +49,29 @@ export const prepareSearch = (addons: readonly CatalogAddon[]): (() => void) => 
 // ---- order ------------------------------------------------------------------------------------------------------
 
 const collator = new Intl.Collator('fr', { numeric: true, sensitivity: 'base' })
-const timeOf = ({ updatedAt }: CatalogAddon) => Date.parse(updatedAt) || 0
+type Sort = Exclude<CatalogSort, 'catalog'>
+const textOf = (sort: Sort, addon: CatalogAddon) => addon[sort === 'newest' ? 'updatedAt' : sort]
 
-const positionsBy = (sort: CatalogSort, addons: readonly CatalogAddon[]): number[] => {
+const positionsBy = (sort: Sort, addons: readonly CatalogAddon[]): number[] => {
+  const texts = addons.map((addon) => textOf(sort, addon))
   const positions = [...addons.keys()]
   if (sort === 'newest') {
-    const times = addons.map(timeOf)
+    const times = texts.map((text) => Date.parse(text) || 0)
     return positions.sort((a, b) => (times[b] ?? 0) - (times[a] ?? 0))
   }
-  const texts = addons.map((addon) => (sort === 'name' ? addon.name : addon.author))
   return positions.sort((a, b) => collator.compare(texts[a] ?? '', texts[b] ?? ''))
 }
 
-let lastOrder: { sort: CatalogSort; addons: readonly CatalogAddon[]; positions: number[] } | undefined
-
-const isSameAddon = (addon: CatalogAddon, other: CatalogAddon | undefined) =>
-  addon === other || (addon.id === other?.id && addon.version === other.version)
+let lastOrder: { sort: Sort; addons: readonly CatalogAddon[]; positions: number[] } | undefined
 
 /** Hydrating an add-on makes a new list in the same order: the positions found for the last one still hold. */
 const inOrder = (sort: CatalogSort, addons: readonly CatalogAddon[]): readonly CatalogAddon[] => {
   if (sort === 'catalog') return addons
-  const isSameCatalog = (known: readonly CatalogAddon[]) =>
-    known.length === addons.length && addons.every((addon, index) => isSameAddon(addon, known[index]))
-  if (lastOrder?.sort !== sort || !isSameCatalog(lastOrder.addons)) {
+  const isOrderedAlike = (addon: CatalogAddon, other: CatalogAddon | undefined) =>
+    addon === other || (other !== undefined && textOf(sort, addon) === textOf(sort, other))
+  const isSameOrder = (known: readonly CatalogAddon[]) =>
+    known.length === addons.length && addons.every((addon, index) => isOrderedAlike(addon, known[index]))
+  if (lastOrder?.sort !== sort || !isSameOrder(lastOrder.addons)) {
     lastOrder = { sort, addons, positions: positionsBy(sort, addons) }
   }
   return lastOrder.positions.flatMap((position) => addons[position] ?? [])
