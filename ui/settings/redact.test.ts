@@ -45,6 +45,7 @@ test.each([
   ['in C:\\Users\\me\\x "quoted"', 'in [dossier masqué]"quoted"'],
   ['\\\\?\\C:\\Users\\me', '[dossier masqué]'],
   ['open /home/me/file: denied', 'open [dossier masqué]'],
+  ['open /run/media/me/Disk/Community: denied', 'open [dossier masqué]'],
 ])('a report says less: %s', (text, masked) => expect(maskReportText(text)).toBe(masked))
 
 test('a long hostile text takes no longer than its length', () => {

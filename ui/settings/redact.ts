@@ -159,4 +159,4 @@ export const maskReportText = (text: string): string =>
       URL.canParse(address) ? `${new URL(address).origin}/[adresse masquée]` : '[adresse masquée]',
     )
     .replace(/(?:\b[a-z]:[\\/]|\\\\)[^\r\n"'<>]*/gi, '[dossier masqué]')
-    .replace(/\/(?:Users|home|var|tmp|private)\/[^\r\n"'<>]*/g, '[dossier masqué]')
+    .replace(/\/(?:Users|home|var|tmp|private|media|mnt|run|root)\/[^\r\n"'<>]*/g, '[dossier masqué]')
