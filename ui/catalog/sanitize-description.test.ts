@@ -31,6 +31,11 @@ test.each([
   [`${'<i>'.repeat(59)}x`, `${'<i>'.repeat(59)}x${'</i>'.repeat(59)}`],
   [`${'<i>'.repeat(60)}x`, 'nothing'],
   [`${'<br>'.repeat(10_000)}x`, 'nothing'],
+  // formatting that was left open goes on in each paragraph that follows
+  [
+    `<p>${Array.from({ length: 50 }, (_, n) => `<b id=${n}>`).join('')}</p>${'<p>x</p>'.repeat(250)}`,
+    `<p>${'<b>'.repeat(50)}${'</b>'.repeat(50)}</p>${'<p><b><b><b>x</b></b></b></p>'.repeat(250)}`,
+  ],
 ])('%.60s', (html, expected) => expect(write(sanitizeDescriptionHtml(html))).toBe(expected))
 
 test.each([

@@ -67,10 +67,18 @@ const toNodes = (parent: Node): DescriptionNode[] =>
 const hasText = (nodes: readonly DescriptionNode[]): boolean =>
   nodes.some((node) => (typeof node === 'string' ? node.trim() !== '' : hasText(node.children)))
 
+/**
+ * A parser opens formatting that was left open again in each paragraph: a few kilobytes could become millions of nodes.
+ * Without attributes, which nobody needs here, it does so for three tags of a kind at most.
+ */
+const withoutFormattingAttributes = (html: string): string =>
+  html.replace(/<(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u)[\s/][^>]*(?:>|$)/gi, '<$1>')
+
 /** Nothing when the HTML is too large, too deep, or holds no text: the plain description is shown instead. */
 export const sanitizeDescriptionHtml = (html: unknown): DescriptionNode[] | undefined => {
   if (!isDescriptionSizeAllowed(html) || html.trim() === '') return undefined
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  if ((html.match(/<[a-z]/gi)?.length ?? 0) > maxNodes) return undefined // parsing alone would take seconds
+  const { body } = new DOMParser().parseFromString(withoutFormattingAttributes(html), 'text/html')
   if (isTooComplex(body)) return undefined
   const clean = DOMPurify.sanitize(body, {
     ALLOWED_TAGS: allowed,
