@@ -20,6 +20,16 @@ TEST(Json, RefusesWhatIsNotJson) {
   EXPECT_EQ(parse_bounded_json("[] []", 4, "Index").error().message, "Index JSON exceeds the native size limit.");
 }
 
+TEST(Json, TakesTheLastOfRepeatedKeysHoweverManyThereAre) {
+  std::string text = R"({"a":1,"b":2,"a":3)";
+  for (int i = 0; i < 200'000; ++i) text += fmt::format(R"(,"{}":0)", i);
+  text += '}';
+  const auto json = parse_bounded_json(text, text.size(), "");
+  ASSERT_TRUE(json);
+  EXPECT_EQ(json->if_object()->size(), 200'002u);
+  EXPECT_EQ(json->if_object()->front(), (Json::Member{"a", std::uint64_t{3}}));
+}
+
 TEST(Json, CanonicalBytesHaveOneSpelling) {
   const auto canonical = [](std::string_view text) {
     const auto bytes = canonical_json_bytes(parse_json(text).value());
