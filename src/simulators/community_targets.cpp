@@ -146,7 +146,8 @@ Result<void> validate(Candidate& candidate) {
   auto& target = candidate.target;
   if (!is_folder(candidate.path)) return {};
   TRY(const auto canonical, canonical_path(candidate.path).or_say("Unable to resolve detected Community folder: "));
-  if (!has_name_of(canonical, target.logical_target)) return {};
+  // The path travels as text, and one that is none would lead nowhere.
+  if (!has_name_of(canonical, target.logical_target) || !is_valid_utf8(canonical.native())) return {};
   target.exists = true;
   target.path = utf8_text(canonical);
   target.target_token = compute_community_target_token(target.simulator_id, target.path);

@@ -92,11 +92,12 @@ TEST_F(CommunityTargets, AreJudgedByTheFolderThatIsReallyThere) {
   EXPECT_EQ(detected(), "MSFS 2020 Steam · Community, 5");
   EXPECT_TRUE(detect_community_targets()->front().path.ends_with("/community"));
 
-  make("elsewhere");
-  make("roaming/Microsoft Flight Simulator 2024/Packages");
-  fs::create_directory_symlink(folder_ / "elsewhere",
-                               folder_ / "roaming/Microsoft Flight Simulator 2024/Packages/Community");
-  EXPECT_EQ(detected(), "MSFS 2020 Steam · Community, 5");
+  const auto link = make("roaming/Microsoft Flight Simulator 2024/Packages") / "Community";
+  for (const auto elsewhere : {"elsewhere", "no text \xE9/Community"}) {
+    fs::create_directory_symlink(make(elsewhere), link);
+    EXPECT_EQ(detected(), "MSFS 2020 Steam · Community, 5") << elsewhere;
+    fs::remove(link);
+  }
 }
 
 TEST(CommunityTargetToken, HangsOnSimulatorAndPath) {
