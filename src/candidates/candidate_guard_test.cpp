@@ -118,6 +118,13 @@ TEST_F(Candidates, KeepTheirStateFromRunToRun) {
             "Install this candidate in Community before finalizing its simulator test.");
   EXPECT_EQ(read_compatible_reviewer_state("../a").error().message, "Reviewer candidate identity is invalid.");
 
+  for (const std::string_view failing : {"write", "flush", "replace"}) {
+    set_change_hook([&](std::string_view what, const fs::path&) { return what == failing ? ENOSPC : 0; });
+    EXPECT_FALSE(write_reviewer_state(state())) << failing;
+    set_change_hook(nullptr);
+  }
+  EXPECT_EQ(*read_compatible_reviewer_state(candidate), full);
+
   ASSERT_TRUE(clear_reviewer_state(candidate));
   ASSERT_TRUE(clear_reviewer_state(candidate));
   EXPECT_TRUE(fs::is_empty(states_));

@@ -83,10 +83,15 @@ Result<void> write_durable_json_file(const fs::path& file, std::string_view byte
   const auto aside = folder / fmt::format(".{}.{}.tmp", file.filename().string(), unique);
   TRY(auto writer,
       FileWriter::open(aside, Opening::create_new).or_say(fmt::format("Unable to create {} update: ", label)));
-  TRY(writer.write(bytes).or_say(fmt::format("Unable to write {} update: ", label)));
-  TRY(writer.flush().or_say(fmt::format("Unable to flush {} update: ", label)));
-  TRY(writer.close().or_say(fmt::format("Unable to write {} update: ", label)));
-  return replace_file_write_through(aside, file).or_say(fmt::format("Unable to publish {}: ", label));
+  const auto publish = [&]() -> Result<void> {
+    TRY(writer.write(bytes).or_say(fmt::format("Unable to write {} update: ", label)));
+    TRY(writer.flush().or_say(fmt::format("Unable to flush {} update: ", label)));
+    TRY(writer.close().or_say(fmt::format("Unable to write {} update: ", label)));
+    return replace_file_write_through(aside, file).or_say(fmt::format("Unable to publish {}: ", label));
+  };
+  auto published = publish();
+  if (!published) ignore(remove_file(aside), "nobody reads it");
+  return published;
 }
 
 }  // namespace hub
