@@ -104,7 +104,7 @@ struct AddonMarkerInventory {
 void add_marker(AddonMarkerInventory& inventory, const fs::path& package_folder) {
   const auto file = package_folder / install_manifest_name;
   if (const auto status = inspect(file); !status && is_not_found(status.error())) return;
-  const auto manifest = read_official_package_metadata(file, limits::mib);
+  const auto manifest = read_official_package_metadata(file, limits::install_manifest);
   if (const auto* id = manifest ? manifest->find<std::string>("id") : nullptr) inventory.addon_ids.insert(*id);
   else inventory.state = AddonMarkerInventory::partial;
 }

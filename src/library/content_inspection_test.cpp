@@ -78,7 +78,7 @@ TEST_F(ContentInspection, ComparesThemWithTheirLayout) {
 }
 
 TEST_F(ContentInspection, FindsOtherAddOnsByTheirMarkers) {
-  simulator_.install("demo", {});
+  simulator_.install("demo", {}, R"("name":")" + std::string(2 << 20, 'x') + '"');  // as large as one of many files
   const SignedDependency found{.id = "a", .kind = "addon", .addon_id = "addon-demo"},
       absent{.id = "b", .kind = "addon", .addon_id = "ADDON-demo"}, nameless{.id = "c", .kind = "addon"},
       other{.id = "d", .label = "D", .kind = "system"};
