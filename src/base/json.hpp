@@ -78,7 +78,8 @@ enum class Repeats { kept, last_wins };
 enum class Layout { compact, indented };
 
 /// Reads one value with nothing but white space around it. Refuses more than 128 nested levels, a byte order mark,
-/// lone surrogates and all that is not UTF-8. The failure tells the line and the column.
+/// lone surrogates, all that is not UTF-8, and large texts of mostly tiny values. The failure tells the line and the
+/// column.
 Result<Json> parse_json(std::string_view text, Repeats = Repeats::kept);
 
 /// The same for documents from outside, with the label's messages: size, syntax, trailing data, in that order.

@@ -12,6 +12,7 @@ TEST(Json, RefusesWhatIsNotJson) {
                                   std::string("[]\v"), std::string("{} x"), levels(129), std::string(200000, '[')})
     EXPECT_FALSE(parse_json(text)) << text.substr(0, 20);
   EXPECT_TRUE(parse_json(levels(128)));
+  EXPECT_EQ(parse_json("[" + std::string(2'000'000, ',') + "]").error().message, "too many values");
   EXPECT_EQ(parse_json("{\n \"a\": tru }").error().message, "syntax error at line 2 column 7");
   EXPECT_FALSE(*parse_json("1") == *parse_json("1.0"));
   EXPECT_TRUE(*parse_json(R"({"a":1,"b":2})") == *parse_json(R"({"b":2,"a":1})"));
