@@ -8,7 +8,8 @@
 namespace hub {
 
 /// The files of the package that the Hub put there, as paths inside its folder; every other file is the user's. The
-/// first of paths that differ in letter case alone stands for all.
+/// first of paths that differ in letter case alone stands for all. The disk may spell accented letters in another way:
+/// PackageFile::on_disk says how.
 Result<std::vector<std::string>> read_managed_file_manifest(const fs::path& package_folder,
                                                             std::string_view package_name);
 

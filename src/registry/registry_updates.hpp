@@ -21,7 +21,7 @@ Result<void> change_native_registry(const std::function<Result<bool>(NativeRegis
 Result<void> upsert_native_registry_entry(NativeRegistryEntry entry, const fs::path& community);
 Result<void> upsert_bundle_registry_records(std::vector<NativeRegistryEntry> records, const fs::path& community);
 
-// The folder of the next four is the canonical path as the registry holds it.
+// From here on the folder is the canonical path, as the registry holds it.
 
 Result<void> remove_native_registry_entry(std::string_view package_name, const fs::path& community);
 Result<void> remove_native_registry_entries_for_packages(const std::vector<std::string>& package_names,
@@ -34,7 +34,8 @@ Result<std::vector<NativeRegistryEntry>> capture_bundle_registry_baseline(const 
 Result<std::vector<NativeRegistryEntry>> find_registry_entries_for_addon_target(std::string_view addon_id,
                                                                                 const fs::path& community);
 
-/// The change of upsert_bundle_registry_records alone, for whoever has more to change in the same write.
+/// The change of upsert_bundle_registry_records alone, for whoever has more to change in the same write: the records of
+/// retired packages stay.
 void replace_bundle_records(std::vector<NativeRegistryEntry>& entries, std::vector<NativeRegistryEntry> records,
                             const fs::path& community);
 
