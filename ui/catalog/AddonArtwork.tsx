@@ -2,13 +2,16 @@ import { Mountain, Paintbrush, Plane, Wrench } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { Icon } from '../shell/parts/Icon'
 import type { CatalogAddon } from './addon'
-import { type ArtworkVariant, type Picture, picturesOf } from './artwork'
+import { type ArtworkVariant, picturesOf } from './artwork'
 
 const typeIcons = { aircraft: Plane, scenery: Mountain, livery: Paintbrush, utility: Wrench }
 
+const none: ReadonlySet<string> = new Set()
+
 /** The best picture that loads. While a better one is on its way, the present one stays. */
-const useBestPicture = (pictures: readonly Picture[]) => {
-  const [failed, setFailed] = useState<ReadonlySet<string>>(new Set())
+const useBestPicture = (addon: CatalogAddon, variant: ArtworkVariant) => {
+  const pictures = picturesOf(addon, variant)
+  const [failed, setFailed] = useState(none)
   const [shownUrl, setShownUrl] = useState(pictures[0]?.url)
   const usable = pictures.filter(({ url }) => !failed.has(url))
   const best = usable[0]
@@ -16,6 +19,8 @@ const useBestPicture = (pictures: readonly Picture[]) => {
   const better = best?.url === shown?.url ? undefined : best?.url
   const markFailed = (url: string) => setFailed((known) => new Set([...known, url]))
 
+  // each catalogue tries again what the network may have refused
+  useEffect(() => setFailed(none), [addon])
   useEffect(() => {
     if (!better) return
     let wanted = true
@@ -38,7 +43,7 @@ const useBestPicture = (pictures: readonly Picture[]) => {
 type AddonArtworkProps = { addon: CatalogAddon; variant: ArtworkVariant }
 
 export const AddonArtwork = ({ addon, variant }: AddonArtworkProps) => {
-  const { shown, markFailed } = useBestPicture(picturesOf(addon, variant))
+  const { shown, markFailed } = useBestPicture(addon, variant)
   if (!shown) {
     return (
       <span className={`${variant} without-picture`}>

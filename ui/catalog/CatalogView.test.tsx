@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setLanguagePreference } from '../i18n/language'
@@ -62,4 +62,14 @@ test('the sheet offers what the installation in the selected folder needs', asyn
   expect(actions()).toContain('Réparer')
   act(() => hub.setState({ selectedTarget: null }))
   expect(actions()).toContain('Installer')
+})
+
+test('a picture that could not be had is tried again with the next catalogue', async () => {
+  show(await makeAddons({}))
+  const pictures = () => screen.queryAllByAltText('A runway').length
+  const shown = pictures()
+  for (const picture of screen.getAllByAltText('A runway')) fireEvent.error(picture)
+  expect(pictures()).toBe(0)
+  act(() => hub.setState(({ catalogItems }) => ({ catalogItems: catalogItems.map((addon) => ({ ...addon })) })))
+  await waitFor(() => expect(pictures()).toBe(shown))
 })
