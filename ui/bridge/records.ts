@@ -15,7 +15,8 @@ export type CommunityTarget = {
   path: string
   exists: boolean
   source: 'known-path' | 'user-cfg'
-  targetToken: string
+  /** None as long as the folder does not exist. */
+  targetToken: string | null
 }
 
 /** A detected folder as the page keeps and sends it: named by its token, never by a path. */
