@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <clocale>
+#include <cstdio>
 #include <cstring>
 #include <deque>
 #include <map>
@@ -308,7 +309,7 @@ void Window::State::page_begins() {
 
 void Window::State::page_died() {
   if (page_listens) return webkit_web_view_reload(view);
-  fmt::print(stderr, "The page of the window ended before it was ready.\n");
+  std::fputs("The page of the window ended before it was ready.\n", stderr);
   status = 1;
   gtk_widget_destroy(window);
 }

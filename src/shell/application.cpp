@@ -130,7 +130,7 @@ Result<int> run(const Launch& launch, Edition edition) {
 
   TRY(const auto window, open_main_window(folder, edition.automation));
   if (const auto set = set_taskbar_icon(window); !set)
-    fmt::print(stderr, "Talvena Hub taskbar icon: {}\n", set.error().message);
+    std::fputs(fmt::format("Talvena Hub taskbar icon: {}\n", set.error().message).c_str(), stderr);
   // Both outlive this function, as the threads that use them do.
   auto& links = *new CurrentLinks;
   if (auto link = opening_link(launch.arguments)) links.add(*std::move(link));
@@ -170,7 +170,8 @@ Launch this_launch(std::vector<std::string> arguments) {
 void print_reason(const Failure& failure) {
   const auto cause = system_failure(failure.system_code).error().message;
   const bool is_told = failure.system_code == 0 || failure.message.contains(cause);
-  fmt::print(stderr, "{}{}{}\n", failure.message, is_told ? "" : ": ", is_told ? "" : cause);
+  // Not fmt::print: it throws when nobody can read the text any more.
+  std::fputs(fmt::format("{}{}{}\n", failure.message, is_told ? "" : ": ", is_told ? "" : cause).c_str(), stderr);
 }
 
 }  // namespace

@@ -86,7 +86,7 @@ void Dispatcher::call(std::string command, Json arguments, Respond respond) {
 
 void Dispatcher::run(const std::function<Result<void>()>& start_up) {
   if (const auto started = run_start_up(start_up); !started) {
-    fmt::print(stderr, "{}\n", started.error().message);
+    std::fputs((started.error().message + '\n').c_str(), stderr);
     return application_.exit(1);
   }
   std::unique_lock lock(mutex_);

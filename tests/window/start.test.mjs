@@ -128,4 +128,5 @@ test('a data folder that cannot be written is told', () => {
   rmSync(data, { recursive: true })
   writeFileSync(data, '')
   assert.deepEqual(launch(), { ...told, output: 'Hub update cache must be a real directory, not a link or reparse point.\n' })
+  assert.deepEqual(launch([], ['sh', '-c', '"$@" 2>/dev/full', 'sh']), { ...told, output: '' })
 })
