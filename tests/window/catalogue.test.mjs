@@ -59,6 +59,22 @@ describe('a newcomer', () => {
     await hub.press(keys.escape)
     await hub.see('1–24 sur 39')
   })
+
+  test('never loses his place on the keyboard', async () => {
+    hub = await openCatalogue({ settings: settings('fr', 'light') })
+    await hub.click('.addon-card .check')
+    for (const [pressed, focused] of [
+      ['.addon-open[aria-pressed=true]', '#addon-title'],
+      ['.detail > .back', '#catalog-search'],
+      ['.selection .icon-button', '#catalog-search'],
+      ['.pager button:last-child', '.pager button:last-child'],
+      ['.topbar .actions button', 'h1'],
+    ]) {
+      await hub.script((css) => document.querySelector(css).focus(), pressed)
+      await hub.press(keys.enter)
+      await hub.until((css) => document.activeElement.matches(css), focused)
+    }
+  })
 })
 
 describe('a service that misbehaves', () => {

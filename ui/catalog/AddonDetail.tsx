@@ -164,7 +164,11 @@ const useVerification = (addon: CatalogAddon): Verification => {
       isCurrent = false
     }
   }, [addon, retried])
-  return { failed: failed === addon, retry: () => setRetried({ addon }) }
+  const retry = () => {
+    setRetried({ addon })
+    document.getElementById(addonTitleId)?.focus({ preventScroll: true }) // the button vanishes
+  }
+  return { failed: failed === addon, retry }
 }
 
 const VerificationNote = ({ addon, failed, retry }: Verification & { addon: CatalogAddon }) => {

@@ -5,7 +5,7 @@ import { missingEngine } from '../install/addon-action'
 import { useHub } from '../shell/hub-state'
 import { Icon } from '../shell/parts/Icon'
 import type { CatalogAddon } from './addon'
-import { clearSelection } from './selection'
+import { clearSelection, focusSearch } from './selection'
 
 const hiddenText = (count: number) =>
   count === 1
@@ -33,7 +33,10 @@ export const SelectionBar = ({ found }: { found: readonly CatalogAddon[] }) => {
         className="icon-button"
         aria-label={translate('Vider la sélection')}
         title={translate('Vider la sélection')}
-        onClick={clearSelection}
+        onClick={() => {
+          clearSelection()
+          focusSearch()
+        }}
       >
         <Icon of={X} />
       </button>

@@ -14,10 +14,11 @@ export const addonTitleId = 'addon-title'
 
 export const focusSearch = (): void => document.getElementById(searchFieldId)?.focus()
 
-/** On a narrow page the add-on stands below the list: its title takes the focus. */
+/** On a narrow page the add-on stands below the list: its title takes the focus. Beside the list, a second time does. */
 export const selectAddon = (selectedAddonId: string): void => {
+  const isChosen = hub.getState().selectedAddonId === selectedAddonId
   hub.setState({ selectedAddonId })
-  if (matchMedia('(max-width: 900px)').matches) {
+  if (isChosen || matchMedia('(max-width: 900px)').matches) {
     requestAnimationFrame(() => document.getElementById(addonTitleId)?.focus())
   }
 }

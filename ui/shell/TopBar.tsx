@@ -17,7 +17,12 @@ const titles: Record<View, string> = {
   settings: 'Paramètres',
 }
 
-/** A new view tells its title to the keyboard's user; the two sides of the catalogue are one place. */
+const hasNoFocus = () => document.activeElement === document.body || document.activeElement?.matches(':disabled')
+
+/**
+ * A new view tells its title to the keyboard's user; the two sides of the catalogue are one place. The title also takes
+ * the focus that a button loses when it vanishes or rests once it was pressed.
+ */
 const ViewTitle = ({ view }: { view: View }) => {
   const title = useRef<HTMLHeadingElement>(null)
   const shown = useRef(view)
@@ -26,6 +31,14 @@ const ViewTitle = ({ view }: { view: View }) => {
     shown.current = view
     if (changed) title.current?.focus()
   }, [view])
+  useEffect(() => {
+    const catchFocus = ({ detail }: MouseEvent) => {
+      const isByPointer = detail > 0
+      if (!isByPointer) setTimeout(() => hasNoFocus() && title.current?.focus(), 50)
+    }
+    document.addEventListener('click', catchFocus)
+    return () => document.removeEventListener('click', catchFocus)
+  }, [])
   return (
     <h1 ref={title} tabIndex={-1}>
       {translate(titles[view])}

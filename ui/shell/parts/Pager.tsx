@@ -71,7 +71,7 @@ export const Pager = ({ pages }: { pages: Pick<Pages<unknown>, 'page' | 'count' 
       type="button"
       className="icon-button"
       aria-label={translate(name)}
-      disabled={target === page}
+      aria-disabled={target === page} // it keeps the focus of who has reached the end
       onClick={() => open(target)}
     >
       <Icon of={of} small />
