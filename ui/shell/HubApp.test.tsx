@@ -136,6 +136,15 @@ test('a notice is told plainly, leads to help, and keeps the original for suppor
   expect(screen.queryByRole('alert')).toBeNull()
 })
 
+test('a view that breaks down is told, and the others still open', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  hub.setState({ view: 'downloads', operations: [{ startedAt: 'today' } as never] })
+  render(<HubApp />)
+  expect((await screen.findByRole('alert')).textContent).toContain('L’opération n’a pas pu être terminée.')
+  await userEvent.click(screen.getByRole('button', { name: 'Accueil' }))
+  expect(screen.getByText('Installez et gérez vos add-ons.')).toBeTruthy()
+})
+
 test('a refresh that fails stands in the activity', async () => {
   render(<HubApp />)
   await userEvent.click(await screen.findByRole('button', { name: 'Actualiser' }))

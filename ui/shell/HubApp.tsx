@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect } from 'react'
+import { Component, type ComponentType, type ReactNode, useEffect } from 'react'
 import { CatalogView } from '../catalog/CatalogView'
 import { useResolvedLanguage } from '../i18n/language'
 import { ActivityView } from '../install/ActivityView'
@@ -9,6 +9,7 @@ import { SuccessToasts } from '../install/SuccessToasts'
 import { SettingsView } from '../settings/SettingsView'
 import { ErrorStrip } from './ErrorStrip'
 import { useHub, type View } from './hub-state'
+import { showNotice } from './navigation'
 import { Sidebar } from './Sidebar'
 import { startHub } from './start'
 import { TopBar } from './TopBar'
@@ -23,18 +24,29 @@ const views: Record<View, ComponentType> = {
   settings: SettingsView,
 }
 
+/** Without it, one view that breaks down would leave the whole window empty. */
+class ViewGuard extends Component<{ children: ReactNode }> {
+  override state = { isBroken: false }
+  static getDerivedStateFromError = () => ({ isBroken: true })
+  override componentDidCatch = (failure: unknown) => showNotice(`View failed: ${failure}`)
+  override render = () => !this.state.isBroken && this.props.children
+}
+
 export const HubApp = () => {
   useResolvedLanguage()
   useEffect(startHub, [])
   const folded = useHub((state) => state.sidebarFolded)
-  const ActiveView = views[useHub((state) => state.view)]
+  const view = useHub((state) => state.view)
+  const ActiveView = views[view]
   return (
     <div className={folded ? 'frame folded' : 'frame'}>
       <Sidebar />
       <main className="main">
         <TopBar />
         <ErrorStrip />
-        <ActiveView />
+        <ViewGuard key={view === 'review' ? 'catalog' : view}>
+          <ActiveView />
+        </ViewGuard>
       </main>
       <SuccessToasts />
     </div>
