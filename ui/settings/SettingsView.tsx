@@ -28,6 +28,7 @@ const InstallationSettings = () => (
     </header>
     <div>
       <strong>{translate('Aucun simulateur sélectionné')}</strong>
+      <p className="note">{translate('Cette fonction arrivera dans une prochaine version du Hub.')}</p>
     </div>
   </section>
 )
@@ -54,7 +55,7 @@ const ApplicationSettings = () => {
   const downloadCache = useHub((state) => state.downloadCache)
   const installerCache = useHub((state) => state.installerCache)
   const used = ({ totalBytes, maxBytes }: { totalBytes: number; maxBytes: number }) =>
-    translate`${formatFileSize(totalBytes)} utilisés sur ${formatFileSize(maxBytes)}`
+    maxBytes > 0 ? translate`${formatFileSize(totalBytes)} utilisés sur ${formatFileSize(maxBytes)}` : '—'
   return (
     <>
       <section className="setting panel">

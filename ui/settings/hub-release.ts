@@ -1,4 +1,5 @@
 import { checkHubUpdate } from '../bridge/commands'
+import { isNotBuiltYet } from '../bridge/errors'
 import { translate } from '../i18n/translate'
 import { hubVersion, webOrigin } from '../lib/settings'
 import { mayStart, setWork } from '../shell/busy'
@@ -6,11 +7,11 @@ import { type HubReleaseStatus, hub } from '../shell/hub-state'
 
 const updateManifestUrl = `${webOrigin}/media/talvena-hub/updates/production.json`
 
-const unavailable = (): HubReleaseStatus => ({
+const unavailable = (failure: unknown): HubReleaseStatus => ({
   status: 'unavailable',
   checkedAt: new Date().toISOString(),
   currentVersion: hubVersion,
-  url: updateManifestUrl,
+  url: isNotBuiltYet(failure) ? undefined : updateManifestUrl,
   message: 'La vérification des mises à jour est momentanément indisponible. Votre version actuelle reste utilisable.',
   updateAvailable: false,
 })
