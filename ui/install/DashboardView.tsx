@@ -1,11 +1,12 @@
 import './dashboard.css'
+import { resolveLocale } from '../i18n/language'
 import { translate } from '../i18n/translate'
 import { useHub } from '../shell/hub-state'
 import { installedCount, updateCount } from '../shell/library-counts'
 import { navigateTo } from '../shell/navigation'
 
 const Metric = ({ value, label, onClick }: { value: number | undefined; label: string; onClick: () => void }) => {
-  const text = value === undefined ? '—' : value.toLocaleString()
+  const text = value === undefined ? '—' : value.toLocaleString(resolveLocale())
   return (
     <button type="button" className="metric" aria-label={`${label} : ${text}`} onClick={onClick}>
       <strong>{text}</strong>
