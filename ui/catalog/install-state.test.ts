@@ -44,6 +44,12 @@ describe('the registry', () => {
     expect(findInstallation(registry, { addonId: addon.id })).toBeUndefined()
   })
 
+  test('keeps both installations when a package folder was copied to another simulator, its id with it', async () => {
+    const [addon] = (await makeCards({})) as [CatalogAddon]
+    const registry = indexRegistryEntries([makeEntry(addon, {}), makeEntry(addon, { targetToken: 'other' })])
+    expect(['token', 'other'].map((token) => installationsForTarget(registry, token).size)).toEqual([1, 1])
+  })
+
   test('is set beside the catalogue: updates, unknown add-ons, versions under test', async () => {
     const [first, second] = (await makeCards({}, {})) as [CatalogAddon, CatalogAddon]
     const candidate = { installationId: 'test', catalogId: `review-candidate:${uuid(5)}` }

@@ -5,7 +5,7 @@ import { isUuidShape } from '../lib/uuid'
 import { compareVersions } from '../lib/versions'
 import type { CatalogAddon } from './addon'
 
-/** Installation id → entry; native installations only. */
+/** Installation id → entry; native installations only. Of two with one id, the second's key also names its folder. */
 export type InstalledRegistry = ReadonlyMap<string, NativeRegistryEntry>
 
 /** An add-on in one Community folder, with every installation that it has there. */
@@ -38,8 +38,15 @@ export const normalizeRegistryEntry = (entry: NativeRegistryEntry): NativeRegist
   integrityState: entry.integrityState ?? 'unknown',
 })
 
-export const indexRegistryEntries = (entries: readonly NativeRegistryEntry[]): InstalledRegistry =>
-  new Map(entries.filter(isNative).map((entry) => [installationIdOf(entry), normalizeRegistryEntry(entry)]))
+export const indexRegistryEntries = (entries: readonly NativeRegistryEntry[]): InstalledRegistry => {
+  const registry = new Map<string, NativeRegistryEntry>()
+  for (const entry of entries.filter(isNative)) {
+    const id = installationIdOf(entry)
+    // A package folder that the user copied to another simulator has brought its id along.
+    registry.set(registry.has(id) ? `${id}\n${entry.targetToken}` : id, normalizeRegistryEntry(entry))
+  }
+  return registry
+}
 
 // ---- versions under test --------------------------------------------------------------------------------------------------
 
