@@ -1,5 +1,6 @@
 #include "base/time.hpp"
 
+#include <algorithm>
 #include <array>
 
 #include <fmt/core.h>
@@ -31,7 +32,9 @@ std::optional<Instant> instant_of(int year_number, int month_number, int day_num
   const year_month_day date{year(year_number), month(static_cast<unsigned>(month_number)),
                             day(static_cast<unsigned>(day_number))};
   if (!date.ok()) return {};
-  return Instant(sys_days(date)) + time_of_day;
+  // "Never" is often written as the year 9999, and 64 bits of nanoseconds end in 2262.
+  const auto day = std::clamp(sys_days(date), sys_days(year(1678) / 1 / 1), sys_days(year(2261) / 12 / 31));
+  return Instant(day) + time_of_day;
 }
 
 std::optional<seconds> take_time_of_day(std::string_view& text) {

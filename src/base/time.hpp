@@ -17,7 +17,7 @@ Instant now();
 std::string format_rfc3339(Instant instant);
 std::string now_rfc3339();
 
-/// Any offset and any fraction; nothing when the text is no such date.
+/// Any offset and any fraction; nothing when the text is no such date. Dates after 2261 count as its last day.
 std::optional<Instant> parse_rfc3339(std::string_view text);
 
 /// Thu, 15 Jan 2026 10:00:00 GMT, as HTTP servers write it.

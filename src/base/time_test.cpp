@@ -22,6 +22,8 @@ TEST(Time, ReadsDatesWithAnyOffset) {
     EXPECT_EQ(parse_rfc3339(text), noon) << text;
   EXPECT_EQ(parse_rfc3339(format_rfc3339(noon + 123456789ns)), noon + 123456789ns);
   EXPECT_EQ(parse_http_date("Thu, 15 Jan 2026 12:00:00 GMT"), noon);
+  EXPECT_GT(parse_rfc3339("9999-12-31T23:59:59.999Z"), noon);
+  EXPECT_LT(parse_rfc3339("0001-01-01T00:00:00+23:59"), noon);
   for (const auto* text : {"", "2026-01-15", "2026-02-30T12:00:00Z", "2026-01-15T24:00:00Z", "2026-01-15T12:00:00",
                            "2026-01-15T12:00:00.Z", "2026-01-15T12:00:00Z ", "2026-01-15T12:00:00+0100"})
     EXPECT_FALSE(parse_rfc3339(text)) << text;
