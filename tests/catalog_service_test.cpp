@@ -328,6 +328,17 @@ TEST_F(Catalog, ASlowOldAnswerSpoilsNothing) {
   EXPECT_EQ(slow->value().trust.trust_id, newest.trust.trust_id);
 }
 
+TEST_F(Catalog, KeepsTheIndexOfEachHost) {
+  const auto other_address = fmt::format("https://{}{}", settings::web_host, index_path);
+  control("DELETE", "/log");
+  for (const auto& address : {index_address, other_address, index_address, other_address})
+    EXPECT_TRUE(load_compact_catalog_index(address));
+  std::vector<std::uint64_t> statuses;
+  const auto log = control("GET", "/log");
+  for (const auto& request : *log.if_array()) statuses.push_back(*request.find("status")->if_unsigned());
+  EXPECT_EQ(statuses, (std::vector<std::uint64_t>{200, 200, 304, 304}));
+}
+
 TEST_F(Catalog, SaysWhereAQueuedItemMayGo) {
   const auto community = folder / "Microsoft Flight Simulator 2024/Packages/Community";
   fs::create_directories(community);

@@ -25,8 +25,8 @@ struct LoadedIndex {
 
 struct ClientState {
   std::mutex mutex;
-  std::shared_ptr<const LoadedIndex> last;
-  std::map<std::string, std::string, std::less<>> addresses;  // by trust id; an install may ask hours later
+  std::map<std::string, std::shared_ptr<const LoadedIndex>> last;  // by address
+  std::map<std::string, std::string, std::less<>> addresses;       // by trust id; an install may ask hours later
 };
 
 ClientState& client_state() {
@@ -37,14 +37,15 @@ ClientState& client_state() {
 std::shared_ptr<const LoadedIndex> last_index_of(const std::string& address) {
   auto& state = client_state();
   const std::lock_guard lock(state.mutex);
-  return state.last && state.last->answer.catalog_url == address ? state.last : nullptr;
+  const auto found = state.last.find(address);
+  return found == state.last.end() ? nullptr : found->second;
 }
 
-void remember(std::shared_ptr<const LoadedIndex> loaded) {
+void remember(const std::shared_ptr<const LoadedIndex>& loaded) {
   auto& state = client_state();
   const std::lock_guard lock(state.mutex);
   state.addresses.insert_or_assign(loaded->answer.trust.trust_id, loaded->answer.catalog_url);
-  state.last = std::move(loaded);
+  state.last.insert_or_assign(loaded->answer.catalog_url, loaded);
 }
 
 Result<std::string> find_catalog_refresh_source(std::string_view trust_id) {
