@@ -328,6 +328,21 @@ TEST_F(Catalog, ASlowOldAnswerSpoilsNothing) {
   EXPECT_EQ(slow->value().trust.trust_id, newest.trust.trust_id);
 }
 
+TEST_F(Catalog, OldAndNewAnswersMayArriveTogether) {
+  for (int i = 0; i < 15; ++i) {
+    ASSERT_TRUE(load_compact_catalog_index(index_address));
+    const auto before = document(index_path);
+    control("PUT", "/catalog/index");
+    control("POST", "/switches",
+            fmt::format(R"({{"path": {}, "text": {}, "times": 1}})", in_quotes(index_path), in_quotes(before)));
+    const auto load = [] {
+      const auto loaded = load_compact_catalog_index(index_address);
+      EXPECT_TRUE(loaded) << loaded.error().message;
+    };
+    const std::jthread one(load), other(load);
+  }
+}
+
 TEST_F(Catalog, KeepsTheIndexOfEachHost) {
   const auto other_address = fmt::format("https://{}{}", settings::web_host, index_path);
   control("DELETE", "/log");

@@ -24,6 +24,7 @@ struct LoadedIndex {
 };
 
 struct ClientState {
+  std::mutex accepting;  // held from judging an answer until it is remembered; taken before the other
   std::mutex mutex;
   std::map<std::string, std::shared_ptr<const LoadedIndex>> last;  // by address
   std::map<std::string, std::string, std::less<>> addresses;       // by trust id; an install may ask hours later
@@ -179,6 +180,7 @@ Result<std::shared_ptr<const LoadedIndex>> load_index(const std::string& address
     loaded->entity_tag = std::move(fetched.entity_tag);
     loaded->answer = {.catalog_json = std::move(fetched.body), .catalog_url = address};
   }
+  const std::lock_guard accepting(client_state().accepting);
   if (auto last = last_index_of(address); last && is_outrun(*loaded->index, *last)) return last;
   TRY(loaded->answer.trust, accept_index(address, loaded->index));
   remember(loaded);
