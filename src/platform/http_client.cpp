@@ -135,6 +135,8 @@ struct HttpResponse::State {
 
     // A request over a connection that the server has just closed is sent again, which only a question may be.
     set(CURLOPT_FRESH_CONNECT, request.method == "GET" ? 0L : 1L);
+    // After a change of network an older connection is dead without a word, and would be waited for until the limit.
+    set(CURLOPT_MAXAGE_CONN, 3L);
     set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request.limits.connect.count()));
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_QUICK_EXIT, 1L);  // else a cancelled call waits for the answer of the name service

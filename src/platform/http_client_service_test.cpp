@@ -88,6 +88,18 @@ TEST_F(HttpClient, TrustsNoOtherServer) {
   EXPECT_EQ(fetch(ask("elsewhere.example")).failure, HttpFailure::unreachable);
 }
 
+TEST_F(HttpClient, TrustsNoConnectionThatWasIdle) {
+  const auto behave = [](std::string_view how) {
+    control("PUT", fmt::format("/hosts/{}", settings::reviews_host), how);
+    return fetch(ask(settings::reviews_host)).failure;
+  };
+  EXPECT_EQ(behave(R"({"connect": "open"})"), std::nullopt);
+  EXPECT_EQ(behave(R"({"connect": "refused"})"), std::nullopt);  // over the connection that is still open
+  std::this_thread::sleep_for(4100ms);
+  EXPECT_EQ(behave(R"({"connect": "refused"})"), HttpFailure::unreachable);
+  EXPECT_EQ(behave(R"({"connect": "open"})"), std::nullopt);
+}
+
 TEST_F(HttpClient, HandsRedirectsAndHeadersBack) {
   control("POST", "/switches", R"({"path": "/test", "redirect": "https://www.talvena.example.com/other"})");
   control("DELETE", "/log");
