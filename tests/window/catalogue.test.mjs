@@ -142,7 +142,8 @@ describe('a service that misbehaves', () => {
     const descriptionHtml = `<style>.detail { display: none }</style><script>window.hacked = 1</script>
       <img src="x" onerror="window.hacked = 2"><form action="https://example.com"><input name="password"></form>
       <p id="root" onclick="window.hacked = 3" style="position: fixed">Un <b>horizon</b> hostile.
-      <a href="javascript:window.hacked=4">un</a> <a href="http://example.com">deux</a> <a href="https://example.com/x">trois</a></p>`
+      <a href="javascript:window.hacked=4">un</a> <a href="http://example.com">deux</a> <a href="https://example.com/x">trois</a>
+      ${'long'.repeat(99)}</p>`
     const schemaVersion = 'talvena-addon-presentation-1'
     const body = { schemaVersion, addonId, addonVersionId, publicationId, language: 'fr-FR', description: 'Texte.', descriptionHtml }
     await switchOn(`/api/index.php/v1/talvena-hub/public-addons/${addonId}/presentation`, { body })
@@ -158,8 +159,9 @@ describe('a service that misbehaves', () => {
       links: [...document.querySelectorAll('.rich-text [role=link]')].map(({ title, innerText }) => `${innerText}: ${title}`),
       hacked: window.hacked ?? 0,
       refused: window.refused,
+      wider: document.querySelector('.detail').scrollWidth - document.querySelector('.detail').clientWidth,
     }))
-    assert.deepEqual(left, { elements: ['p0', 'b0', 'button4'], links: ['trois: https://example.com/x'], hacked: 0, refused: 0 })
+    assert.deepEqual(left, { elements: ['p0', 'b0', 'button4'], links: ['trois: https://example.com/x'], hacked: 0, refused: 0, wider: 0 })
   })
 
   test('an add-on revoked meanwhile says so when it is opened', async () => {
