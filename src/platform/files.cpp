@@ -23,7 +23,8 @@ EntryKind kind_of(mode_t mode) {
 
 EntryStatus to_status(const struct stat& found) {
   const auto since = std::chrono::seconds(found.st_mtim.tv_sec) + std::chrono::nanoseconds(found.st_mtim.tv_nsec);
-  return {kind_of(found.st_mode), static_cast<std::uint64_t>(found.st_size), found.st_nlink, Instant(since)};
+  return {kind_of(found.st_mode), static_cast<std::uint64_t>(found.st_size), found.st_nlink, found.st_dev,
+          Instant(since)};
 }
 
 /// A lease makes others wait who open the file in a way that conflicts with it; the system tells its holder by a

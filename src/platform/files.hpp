@@ -31,6 +31,7 @@ struct EntryStatus {
   EntryKind kind = EntryKind::other;
   std::uint64_t size = 0;
   std::uint64_t hard_links = 1;
+  std::uint64_t device = 0;  // the disk that it lies on
   Instant modified;
   bool offline = false;  // its content would first have to come from elsewhere; never so on Linux
 };
