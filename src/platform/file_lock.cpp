@@ -27,6 +27,9 @@ Result<FileLock> FileLock::try_now(const fs::path& file, LockMode mode) {
   return FileLock(std::move(locked));
 }
 
+// Closing the file is not enough: a program being started shares it for a moment.
+FileLock::~FileLock() { flock(file_.descriptor(), LOCK_UN); }
+
 bool is_locked_elsewhere(const Failure& failure) { return failure.system_code == EWOULDBLOCK; }
 
 }  // namespace hub

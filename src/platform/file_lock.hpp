@@ -15,6 +15,10 @@ class FileLock {
   /// The same without waiting: when another holds it, is_locked_elsewhere() is true for the failure.
   static Result<FileLock> try_now(const fs::path& file, LockMode mode);
 
+  FileLock(FileLock&&) = default;
+  FileLock& operator=(FileLock&&) = default;
+  ~FileLock();
+
   /// The locked file, for a record of who holds it.
   FileWriter& file() { return file_; }
 

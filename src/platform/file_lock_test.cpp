@@ -31,5 +31,20 @@ TEST(FileLock, AStartedProgramDoesNotKeepIt) {
   EXPECT_TRUE(FileLock::try_now(folder / "lock", LockMode::exclusive));
 }
 
+TEST(FileLock, NorDoesOneThatIsJustBeingStarted) {
+  const TemporaryFolder folder;
+  std::optional held = FileLock::try_now(folder / "lock", LockMode::exclusive);
+  ASSERT_TRUE(*held);
+  const pid_t starting = fork();
+  if (starting == 0) {
+    pause();
+    _exit(0);
+  }
+  held.reset();
+  EXPECT_TRUE(FileLock::try_now(folder / "lock", LockMode::exclusive));
+  kill(starting, SIGKILL);
+  waitpid(starting, nullptr, 0);
+}
+
 }  // namespace
 }  // namespace hub
