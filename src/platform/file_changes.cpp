@@ -98,11 +98,19 @@ Result<void> remove_files(int root, const TreeContent& tree, const fs::path& pat
   });
 }
 
+/// A folder must be writable itself to leave the one above it. One copied from a read-only disk is not.
+bool let_folder_leave(const char* name) {
+  struct stat found;
+  return lstat(name, &found) == 0 && S_ISDIR(found.st_mode) && !(found.st_mode & S_IWUSR) &&
+         chmod(name, (found.st_mode & 07777) | S_IWUSR) == 0;
+}
+
 Result<void> rename_no_replace(const fs::path& from, const fs::path& to) {
   TRY(const auto* const old_name, system_path(from));
   TRY(const auto* const new_name, system_path(to));
   TRY(announce("move", to));
-  if (renameat2(AT_FDCWD, old_name, AT_FDCWD, new_name, RENAME_NOREPLACE) == 0) return {};
+  const auto move = [&] { return renameat2(AT_FDCWD, old_name, AT_FDCWD, new_name, RENAME_NOREPLACE) == 0; };
+  if (move() || (errno == EACCES && let_folder_leave(old_name) && move())) return {};
   if (errno != EINVAL && errno != ENOSYS) return system_failure();
   // This disk cannot refuse by itself.
   struct stat taken;

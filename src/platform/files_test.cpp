@@ -63,6 +63,26 @@ TEST(Files, AMoveNeverReplaces) {
   EXPECT_EQ(content(folder / "full/a") + content(folder / "b"), "ab");
 }
 
+TEST(Files, AFolderCopiedFromAReadOnlyDiskCanMove) {
+  const TemporaryFolder folder;
+  ASSERT_TRUE(create_folders(folder / "a/package") && create_folder(folder / "b"));
+  const pid_t user = fork();  // to root every folder is writable
+  if (user == 0) {
+    constexpr uid_t nobody = 65534;
+    if (getuid() == 0) {
+      for (const char* const name : {"", "a", "b", "a/package"})
+        if (chown((folder / name).c_str(), nobody, nobody) != 0) _exit(2);
+      if (setresuid(nobody, nobody, nobody) != 0) _exit(3);
+    }
+    if (chmod((folder / "a/package").c_str(), 0555) != 0) _exit(4);
+    _exit(move_no_replace(folder / "a/package", folder / "b/package") ? 0 : 1);
+  }
+  int status = 0;
+  waitpid(user, &status, 0);
+  EXPECT_EQ(WEXITSTATUS(status), 0);
+  EXPECT_TRUE(is_folder(folder / "b/package"));
+}
+
 TEST(Files, ACopyCarriesTimeModeAndTheUsersNotes) {
   const TemporaryFolder folder;
   put_file(folder / "a", std::string(200'000, 'x'));
