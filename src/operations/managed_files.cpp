@@ -137,7 +137,6 @@ Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs:
     TRY(move_no_replace_unflushed(source, destination)
             .or_say(fmt::format("Unable to restore managed file {}: ", file.path)));
   }
-  if (files.empty()) return {};
   return flush_volume(package_folder).or_say("Unable to flush restored managed files: ");
 }
 

@@ -71,6 +71,23 @@ TEST(ManagedFiles, AHalfMovedPackageComesBack) {
   EXPECT_EQ(read_file(data / "backup/a/2", 10).value() + read_file(data / "P/a/2", 10).value(), "tootwo");
 }
 
+// The first attempt may have ended between the last move and the flush.
+TEST(ManagedFiles, WhatCameBackIsFlushedHoweverOftenItTakes) {
+  const TemporaryFolder data(memory_folder());
+  put_file(data / "backup/a", "a");
+  bool flushed = false;
+  set_change_hook([&](std::string_view what, const fs::path&) {
+    if (what != "flush") return 0;
+    flushed = true;
+    return EIO;
+  });
+  EXPECT_FALSE(restore_managed_files_from_backup(data / "backup", data / "P"));
+  EXPECT_TRUE(std::exchange(flushed, false));
+  EXPECT_FALSE(restore_managed_files_from_backup(data / "backup", data / "P"));
+  EXPECT_TRUE(flushed);
+  set_change_hook(nullptr);
+}
+
 TEST(ManagedFiles, EmptyFoldersGoAndLinksAreNotFollowed) {
   const TemporaryFolder data(memory_folder());
   fs::create_directories(data / "P/x/y/z");
