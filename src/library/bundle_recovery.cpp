@@ -1,14 +1,17 @@
 #include "library/bundle_recovery.hpp"
 
 #include <algorithm>
+#include <array>
 #include <ranges>
 #include <set>
+#include <span>
 
 #include "base/limits.hpp"
 #include "base/path_rules.hpp"
 #include "operations/managed_folder.hpp"
 #include "operations/operation_journal.hpp"
 #include "operations/operation_lock.hpp"
+#include "operations/quarantine_folder.hpp"
 #include "platform/user_folders.hpp"
 #include "registry/install_manifest.hpp"
 #include "registry/registry_updates.hpp"
@@ -39,9 +42,49 @@ Result<void> move_back(const fs::path& community, const fs::path& from, const fs
   return move_no_replace(from, package).or_say(what);
 }
 
+/// A copy may have been interrupted.
+bool is_beginning_of(const fs::path& copy, const fs::path& original) {
+  auto shorter = FileReader::open(copy), longer = FileReader::open(original);
+  if (!shorter || !longer) return false;
+  std::array<char, 64 * 1024> copied, expected;
+  for (;;) {
+    const auto size = shorter->read(copied.data(), copied.size());
+    if (!size) return false;
+    if (*size == 0) return true;
+    const auto found = longer->read(expected.data(), *size);
+    if (!found || !std::ranges::equal(std::span(copied).first(*size), std::span(expected).first(*found))) return false;
+  }
+}
+
+/// The operation left nothing in a package's place but managed files, and copies of the user's files.
+bool holds_only_own_work(const fs::path& folder, const std::vector<std::string>& managed,
+                         const std::optional<fs::path>& original) {
+  const auto others = inventory_managed_folder_except(folder, managed);
+  return others && std::ranges::all_of(*others, [&](const PackageFile& file) {
+           return original && is_beginning_of(folder / file.on_disk, *original / file.on_disk);
+         });
+}
+
+/// What has come into the place of a package since the interruption belongs to the user.
+Result<void> keep_aside(const fs::path& community, const fs::path& package, std::string_view what) {
+  TRY(move_folder_to_quarantine(community, package.filename().native()).or_say(what));
+  return {};
+}
+
+Result<void> clear_place(const fs::path& community, const fs::path& package, const fs::path& original,
+                         std::string_view what) {
+  if (!is_present(package)) return {};
+  TRY(resolve_community_subdirectory(community, package));
+  if (!holds_only_own_work(package, {}, original)) return keep_aside(community, package, what);
+  return remove_tree(package).or_say(what);
+}
+
 /// Moved aside first: a half-deleted folder in the package's place could no longer be told from somebody else's.
-Result<void> remove_deployed_package(const fs::path& community, const EntryFolders& folders) {
+Result<void> remove_deployed_package(const fs::path& community, const EntryFolders& folders, const std::string& name) {
   constexpr std::string_view what = "Unable to remove deployed bundle package: ";
+  const auto managed = read_managed_file_manifest(folders.package, name);
+  if (!managed || !holds_only_own_work(folders.package, *managed, folders.backup))
+    return keep_aside(community, folders.package, what);
   TRY(remove_community_subdirectory(community, folders.staging, what));
   return move_no_replace(folders.package, folders.staging).or_say(what);  // whose removal follows
 }
@@ -54,7 +97,7 @@ Result<void> roll_back_package(const fs::path& community, const EntryFolders& fo
     const auto* const deployed_by = manifest ? manifest->find("bundleOperationId") : nullptr;
     // With its backup gone or not yet made, the previous package itself stands here.
     if ((is_new || folders.backup) && deployed_by && *deployed_by == Json(operation_id))
-      TRY(remove_deployed_package(community, folders));
+      TRY(remove_deployed_package(community, folders, name));
     else if (folders.backup)
       return fail("Refusing to roll back bundle package changed outside this operation: {}", name);
   }
@@ -62,10 +105,9 @@ Result<void> roll_back_package(const fs::path& community, const EntryFolders& fo
   return move_back(community, *folders.backup, folders.package, "Unable to restore bundle package backup: ");
 }
 
-/// In its place stand at most copies of the user's files, which the backup holds too.
 Result<void> roll_back_retired_package(const fs::path& community, const EntryFolders& folders) {
   if (!folders.backup) return {};
-  TRY(remove_community_subdirectory(community, folders.package, "Unable to remove partially retired bundle package: "));
+  TRY(clear_place(community, folders.package, *folders.backup, "Unable to remove partially retired bundle package: "));
   return move_back(community, *folders.backup, folders.package, "Unable to restore retired bundle package backup: ");
 }
 
@@ -248,8 +290,7 @@ Result<void> restore_bundle_uninstall_backup(const fs::path& community,
   for (const auto& entry : entries | std::views::reverse) {
     TRY(const auto folders, folders_of(community, entry, uninstall_prefix));
     if (!is_present(folders.staging)) continue;  // never moved
-    TRY(remove_community_subdirectory(community, folders.package,
-                                      "Unable to remove partial bundle uninstall output: "));
+    TRY(clear_place(community, folders.package, folders.staging, "Unable to remove partial bundle uninstall output: "));
     TRY(move_back(community, folders.staging, folders.package, "Unable to restore bundle uninstall backup: "));
   }
   return {};

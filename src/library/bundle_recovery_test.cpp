@@ -215,6 +215,7 @@ Ordeal ordeal(Result<void> (*operation)(const fs::path&), const std::string& aft
             const std::string before = "A/of-1=1 A/user/notes.txt=of A C/of-1=1 C/user/notes.txt=of C | A 1 | C 1 ";
             EXPECT_THAT(state_of(data), testing::AnyOf(ending == Ending::succeeded ? after : before, after));
             EXPECT_FALSE(is_present(Place(data).state / "bundle-journal.json"));
+            EXPECT_FALSE(is_present(data / "_talvena-quarantine"));
           }};
 }
 
@@ -254,6 +255,44 @@ TEST_F(BundleRecovery, WhatAnotherProgramPutInPlaceStopsIt) {
   fs::remove_all(data / "Community/A");
   EXPECT_TRUE(recover(data.path()));
   EXPECT_TRUE(is_file(data / "Community/A/of-1"));
+}
+
+// The Hub may start again long after the interruption.
+TEST_F(BundleRecovery, WhatTheUserAddedMeanwhileIsKept) {
+  const struct {
+    std::string kind, stage;
+    BundleOperationEntry entry;
+    std::string aside;  // where the package went
+  } cases[] = {
+      {"uninstall", "moving-managed-files", {"A", ".talvena-uninstall-A-1"}, ".talvena-uninstall-A-1"},
+      {"install", "deploying", {"A", ".talvena-installing-A-1", ".talvena-backup-A-1"}, ".talvena-backup-A-1"},
+      {"install",
+       "backups-created",
+       {"A", ".talvena-installing-A-1", ".talvena-backup-A-1", true, /*retired=*/true},
+       ".talvena-backup-A-1"},
+  };
+  for (const auto& [kind, stage, entry, aside] : cases) {
+    SCOPED_TRACE(stage);
+    const TemporaryFolder data(memory_folder());
+    prepare(data.path());
+    const Place place(data.path());
+    const auto before = everything_in(place.community);
+    fs::rename(place.community / "A", place.community / aside);
+    if (stage == "deploying") {
+      ASSERT_TRUE(write_package(place.community / "A", "A", "2", "operation", new_names));
+    }
+    put_file(place.community / "A/user/notes.txt", "of A");
+    put_file(place.community / "A/later", "mine");
+    BundleOperationJournal journal{
+        .operation_id = "operation", .addon_id = addon_id, .operation_kind = kind, .stage = stage, .entries = {entry}};
+    ASSERT_TRUE(write_bundle_operation_journal(place.state, journal));
+    EXPECT_TRUE(recover(data.path()));
+    EXPECT_EQ(everything_in(place.community), before);
+    ASSERT_TRUE(is_folder(data / "_talvena-quarantine"));
+    const auto kept = list_folder(data / "_talvena-quarantine").value();
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_EQ(read_file(data / "_talvena-quarantine" / kept[0].name / "later", 9).value_or("(gone)"), "mine");
+  }
 }
 
 TEST_F(BundleRecovery, TheWalkOverAllBundles) {

@@ -1,6 +1,6 @@
 #pragma once
-// The place beside a Community folder for what must leave it and may not be deleted. A Community folder that is the root
-// of a disk has it inside, where the simulator finds no packages.
+// The place beside a Community folder for what must leave it and may not be deleted. A Community folder that is the
+// root of a disk has it inside, where the simulator finds no packages.
 
 #include <string_view>
 
