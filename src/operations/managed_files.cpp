@@ -1,6 +1,7 @@
 #include "operations/managed_files.hpp"
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "base/path_rules.hpp"
@@ -46,12 +47,6 @@ class ParentFolders {
   fs::path ready_;
 };
 
-std::unordered_set<std::string> lowered(std::span<const std::string> paths) {
-  std::unordered_set<std::string> keys;
-  for (const auto& path : paths) keys.insert(to_lower(path));
-  return keys;
-}
-
 /// The same content has already come back: the copy in the backup is one too many.
 Result<void> drop_identical_copy(const fs::path& source, const fs::path& destination, const std::string& path) {
   TRY(const auto status, inspect(destination).or_say("Unable to inspect rollback destination: "));
@@ -84,10 +79,16 @@ Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path
 
 Result<std::vector<PackageFile>> inventory_managed_folder_except(const fs::path& package_folder,
                                                                  std::span<const std::string> excluded) {
-  const auto keys = lowered(excluded);
-  TRY(auto files, inventory_managed_package_folder(package_folder));
-  std::erase_if(files, [&](const PackageFile& file) { return keys.contains(to_lower(file.path)); });
-  return files;
+  std::unordered_map<std::string, std::string_view> names;
+  for (const auto& path : excluded) names.emplace(to_lower(path), path);
+  TRY(const auto files, inventory_managed_package_folder(package_folder));
+  std::vector<PackageFile> others;
+  std::ranges::copy_if(files, std::back_inserter(others), [&](const PackageFile& file) {
+    const auto found = names.find(to_lower(file.path));
+    return found == names.end() ||
+           (file.path != found->second && std::ranges::binary_search(files, found->second, {}, &PackageFile::path));
+  });
+  return others;
 }
 
 Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, const fs::path& staging,

@@ -22,7 +22,7 @@ struct PackageFile {
 
 /// By path.
 Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path& package_folder);
-/// Without some paths, letter case ignored.
+/// Without some paths, letter case ignored; but of two files that differ in it alone only the named one is left out.
 Result<std::vector<PackageFile>> inventory_managed_folder_except(const fs::path& package_folder,
                                                                  std::span<const std::string> excluded);
 

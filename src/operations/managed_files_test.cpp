@@ -57,6 +57,16 @@ TEST(ManagedFiles, AUserFileNeverMeetsANewOneOfItsName) {
   }
 }
 
+// As when somebody unpacks an archive of other spelling over the package.
+TEST(ManagedFiles, AFileBesideAManagedOneOfOtherLetterCaseIsTheUsers) {
+  const TemporaryFolder data(memory_folder());
+  put_file(data / "P/textures/a.dds", "managed");
+  put_file(data / "P/TEXTURES/A.DDS", "mine");
+  const auto files = inventory_managed_folder_except(data / "P", std::vector<std::string>{"textures/a.dds"}).value();
+  ASSERT_EQ(files.size(), 1u);
+  EXPECT_EQ(files[0].path, "TEXTURES/A.DDS");
+}
+
 TEST(ManagedFiles, AHalfMovedPackageComesBack) {
   const TemporaryFolder data(memory_folder());
   put_file(data / "backup/a/1", "one");
