@@ -182,9 +182,11 @@ Result<void> apply_bundle_registry_baseline(const std::vector<std::string>& name
   }
   return change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
     auto& all = registry.document.entries;
-    std::erase_if(all, [&](const NativeRegistryEntry& old) {
-      return keys.contains(to_lower(old.package_name)) && to_lower(old.target_path) == target;
+    const auto old = std::ranges::stable_partition(all, [&](const NativeRegistryEntry& entry) {
+      return !keys.contains(to_lower(entry.package_name)) || to_lower(entry.target_path) != target;
     });
+    if (std::ranges::equal(old, entries)) return false;  // so that a full disk stops no recovery without need
+    all.erase(old.begin(), old.end());
     std::ranges::move(entries, std::back_inserter(all));
     return true;
   });

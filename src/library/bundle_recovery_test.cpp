@@ -241,6 +241,7 @@ void interrupt_update(const fs::path& data) {
   BundleOperationJournal journal{
       .operation_id = "update", .addon_id = addon_id, .operation_kind = "install", .stage = "backups-created"};
   journal.entries = {{"A", ".talvena-installing-A-1", ".talvena-backup-A-1"}};
+  journal.registry_baseline = capture_bundle_registry_baseline({"A"}, place.community).value();
   ASSERT_TRUE(write_bundle_operation_journal(place.state, journal));
 }
 
@@ -293,6 +294,19 @@ TEST_F(BundleRecovery, WhatTheUserAddedMeanwhileIsKept) {
     ASSERT_EQ(kept.size(), 1u);
     EXPECT_EQ(read_file(data / "_talvena-quarantine" / kept[0].name / "later", 9).value_or("(gone)"), "mine");
   }
+}
+
+// The Hub would not start, and nobody could empty its cache.
+TEST_F(BundleRecovery, AFullDiskStopsNoneThatLeavesTheRecordsAsTheyAre) {
+  const TemporaryFolder data(memory_folder());
+  interrupt_update(data.path());
+  set_change_hook([&](std::string_view what, const fs::path& path) {
+    return what == "create" && path.parent_path() == data / "registry" ? ENOSPC : 0;
+  });
+  const auto recovered = recover(data.path());
+  set_change_hook(nullptr);
+  EXPECT_TRUE(recovered) << recovered.error().message;
+  EXPECT_TRUE(is_file(data / "Community/A/of-1"));
 }
 
 TEST_F(BundleRecovery, TheWalkOverAllBundles) {
