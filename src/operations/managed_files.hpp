@@ -26,7 +26,8 @@ Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path
 Result<std::vector<PackageFile>> inventory_managed_folder_except(const fs::path& package_folder,
                                                                  std::span<const std::string> excluded);
 
-/// Copies the user's own files of the previous version into the new one, and refuses to replace any file there.
+/// Copies the user's own files of the previous version into the new one, and refuses to replace any file there. Callers
+/// flush the volume before the previous version goes.
 Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, const fs::path& staging,
                                            std::span<const std::string> managed);
 
