@@ -24,7 +24,7 @@ const SimulatorBadge = ({ id, installed, short }: SimulatorBadgeProps) => {
       {installed && <Icon of={Check} />}
       {short ? (
         <>
-          <span>MSFS</span> {name.slice(-4)}
+          <span>, MSFS</span> {name.slice(-4)}
         </>
       ) : (
         name
