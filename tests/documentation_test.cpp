@@ -84,6 +84,7 @@ TEST_F(Documentation, IsInstalledListedOpenedAndShown) {
       call("list_addon_documentation"),
       StartsWith(R"({"ok":{"addonId":"Addon","version":"1.0","files":[{"id":"manual","path":"docs/manual.pdf",)"));
   EXPECT_EQ(call("open_addon_documentation", R"(, "documentId": "manual")"), R"({"ok":null})");
+  EXPECT_EQ(desktop.opened(1), (folder / "docs/manual.pdf\n").string());
   EXPECT_EQ(call("reveal_addon_documentation"), R"({"ok":null})");
   EXPECT_EQ(desktop.opened(2), (folder / "docs/manual.pdf\n").string() + folder.string() + "\n");
 
