@@ -81,14 +81,21 @@ Result<void> check_unchanged(const fs::path& folder, const fs::path& file, const
 
 // ---- what nobody needs any more ------------------------------------------------------------------------------------
 
-Result<bool> is_documentation_referenced(std::string_view addon_id, std::string_view version) {
-  bool referenced = false;
+struct DocumentationFolder {
+  std::string addon_id, version;
+};
+
+/// One look for all folders: the registry may be large, and the first command waits for this.
+Result<std::vector<DocumentationFolder>> without_referenced(std::vector<DocumentationFolder> folders) {
+  if (folders.empty()) return folders;
   TRY(look_into_registry([&](const std::vector<NativeRegistryEntry>& entries) -> Result<void> {
-    referenced =
-        std::ranges::any_of(entries, [&](const auto& entry) { return is_documentation_of(entry, addon_id, version); });
+    std::erase_if(folders, [&](const DocumentationFolder& folder) {
+      return std::ranges::any_of(
+          entries, [&](const auto& entry) { return is_documentation_of(entry, folder.addon_id, folder.version); });
+    });
     return {};
   }));
-  return referenced;
+  return folders;
 }
 
 bool documentation_folder_matches_manifest(const fs::path& folder, const InstalledDocumentationManifest& manifest) {
@@ -133,20 +140,19 @@ void finish_removals(const fs::path& staging) {
     if (entry.name.starts_with(removed_prefix)) ignore(remove_tree(staging / entry.name), "the next pass tries again");
 }
 
-Result<void> remove_if_unreferenced(const fs::path& folder, const std::string& addon_id, const std::string& version) {
-  TRY(const bool needed, is_documentation_referenced(addon_id, version));
-  if (needed) return {};
+Result<void> remove_if_unchanged(const fs::path& root, const DocumentationFolder& unreferenced) {
+  const auto& [addon_id, version] = unreferenced;
   TRY(const auto state, documentation_lock_path(addon_id, version));
   TRY(const auto lock, acquire_operation_lock(state, fmt::format("documentation-prune-{}-{}", addon_id, version)));
-  TRY(const bool needed_now, is_documentation_referenced(addon_id, version));
-  if (needed_now) return {};
+  const auto folder = root / addon_id / version;
   const auto manifest = read_installed_documentation_manifest(folder);
   if (!manifest || !ascii_case_insensitive_equals(manifest->addon_id, addon_id) ||
       !ascii_case_insensitive_equals(manifest->version, version) ||
       !documentation_folder_matches_manifest(folder, *manifest))
     return {};
-  const auto staging = folder.parent_path().parent_path() / documentation_staging_name;
-  return remove_folder(staging, folder, state.filename())
+  TRY(const auto still_unreferenced, without_referenced({unreferenced}));
+  if (still_unreferenced.empty()) return {};
+  return remove_folder(root / documentation_staging_name, folder, state.filename())
       .or_say("Unable to remove unreferenced Creator documentation: ");
 }
 
@@ -187,9 +193,11 @@ Result<void> remove_unreferenced_documentation() {
   if (status->kind != EntryKind::folder) return fail("Creator documentation root must be a real directory.");
   TRY(list_folder(root).or_say("Unable to enumerate Creator documentation: "));
   finish_removals(root / documentation_staging_name);
+  std::vector<DocumentationFolder> folders;
   for (const auto& addon_id : folders_named(root, "add-on id"))
-    for (const auto& version : folders_named(root / addon_id, "version"))
-      TRY(remove_if_unreferenced(root / addon_id / version, addon_id, version));
+    for (auto& version : folders_named(root / addon_id, "version")) folders.push_back({addon_id, std::move(version)});
+  TRY(const auto unreferenced, without_referenced(std::move(folders)));
+  for (const auto& folder : unreferenced) TRY(remove_if_unchanged(root, folder));
   return {};
 }
 
