@@ -72,6 +72,7 @@ constexpr auto mapped_installation = R"({"profile": "tvpkg-2", "targets": ["msfs
 TEST(Extraction, WritesExactlyWhatWasSigned) {
   Unpacking unpacking;
   auto package = scenery();
+  package.entries.back().packed.clear();  // some packers leave out even the end mark of an empty file
   package.entries.insert(package.entries.begin(), TestEntry{"example-scenery/", ""});
   const auto extracted = unpacking.run(package, package.archive()).value();
   EXPECT_THAT(files_below(unpacking.staging),

@@ -196,7 +196,7 @@ struct ZipReader::State {
     position = next.start;
     left = next.packed_size;
     checksum = 0;
-    ended = false;
+    ended = !left;
     inflateReset(&stream);
     stream.avail_in = 0;
   }
