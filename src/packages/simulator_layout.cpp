@@ -26,6 +26,16 @@ bool is_simulator_file(std::string_view path) {
   return ascii_case_insensitive_equals(path, "manifest.json") || ascii_case_insensitive_equals(path, "layout.json");
 }
 
+/// The simulator ignores letter case, so that the package may spell the name otherwise.
+fs::path find_simulator_file(const fs::path& package_folder, std::string_view name,
+                             const ManagedFileInventory& inventory) {
+  for (const auto& file : inventory) {
+    const auto path = std::string_view(file.path).substr(file.path.find('/') + 1);
+    if (ascii_case_insensitive_equals(path, name)) return package_folder / path;
+  }
+  return package_folder / name;
+}
+
 struct UnpackedFile {
   std::string path;
   std::uint64_t size = 0;
@@ -95,10 +105,13 @@ Result<void> check_layout(const Json& layout, const UnpackedFiles& files, bool s
 
 Result<void> validate_msfs_package_layout(const fs::path& package_folder, const std::optional<std::string>& version,
                                           const ManagedFileInventory& inventory) {
-  TRY(const auto manifest,
-      read_bounded_json_file(package_folder / "manifest.json", most_manifest_bytes, "MSFS manifest.json"));
+  const auto read = [&](std::string_view name, std::size_t most) {
+    return read_bounded_json_file(find_simulator_file(package_folder, name, inventory), most,
+                                  fmt::format("MSFS {}", name));
+  };
+  TRY(const auto manifest, read("manifest.json", most_manifest_bytes));
   TRY(check_manifest(manifest, version));
-  TRY(const auto layout, read_bounded_json_file(package_folder / "layout.json", most_layout_bytes, "MSFS layout.json"));
+  TRY(const auto layout, read("layout.json", most_layout_bytes));
   TRY(const auto files, index_inventory(inventory));
   return check_layout(layout, files, version.has_value());
 }

@@ -19,14 +19,14 @@ TEST(SimulatorLayout, ListsWhatWasUnpacked) {
     ASSERT_TRUE(const_cast<FileWriter&>(file).write(text));
   };
   const ManagedFileInventory inventory = {
-      {"Package/Texture/A.dds", "", 5}, {"Package/layout.json", "", 1}, {"Package/manifest.json", "", 1}};
+      {"Package/Texture/A.dds", "", 5}, {"Package/layout.json", "", 1}, {"Package/Manifest.JSON", "", 1}};
   const auto check = [&](const std::optional<std::string>& version) {
     const auto done = validate_msfs_package_layout(folder.path(), version, inventory);
     return done ? "" : done.error().message;
   };
   constexpr auto manifest = R"({{"package_version": "{}", "title": "T", "creator": "C", "content_type": "SCENERY",
                                 "minimum_game_version": "1.0.0"{}}})";
-  write("manifest.json", fmt::format(manifest, "1.0", ""));
+  write("Manifest.JSON", fmt::format(manifest, "1.0", ""));
 
   const std::string absent = "MSFS layout.json inventories a file absent from the package: texture/a.dds.",
                     unlisted = "MSFS layout.json does not inventory package file: Texture/A.dds.",
@@ -50,9 +50,9 @@ TEST(SimulatorLayout, ListsWhatWasUnpacked) {
 
   write("layout.json", R"({"content": [{"path": "Texture/A.dds", "size": 5}]})");
   EXPECT_EQ(check("1.1"), "MSFS manifest.json package_version does not match the signed publication version.");
-  write("manifest.json", fmt::format(manifest, " 1.0", ""));
+  write("Manifest.JSON", fmt::format(manifest, " 1.0", ""));
   EXPECT_EQ(check({}), "MSFS manifest.json.package_version must be a non-empty trimmed string.");
-  write("manifest.json", fmt::format(manifest, "1.0", R"(, "manifest_version": -1)"));
+  write("Manifest.JSON", fmt::format(manifest, "1.0", R"(, "manifest_version": -1)"));
   EXPECT_EQ(check({}), "MSFS manifest.json manifest_version must be an integer.");
 }
 
