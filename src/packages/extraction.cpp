@@ -36,8 +36,12 @@ Result<void> create_folders_for(const ExtractionPlan& plan, const OpenFolder& st
       if (!folders.insert(path).second) break;
     }
   }
-  for (const auto folder : folders)
-    TRY(staging.create_folder(std::string(folder)).or_say("Unable to create managed directory: "));
+  for (const auto folder : folders) {
+    auto made = staging.create_folder(std::string(folder));
+    // On a disk that ignores letter case, another spelling of the name has made it.
+    if (!made && made.error().system_code == EEXIST) continue;
+    TRY(std::move(made).or_say("Unable to create managed directory: "));
+  }
   return {};
 }
 

@@ -291,6 +291,19 @@ TEST(Extraction, TellsOfAFullDisk) {
   EXPECT_EQ(extracted.error().message, "Unable to write package file: No space left on device (os error 28)");
 }
 
+TEST(Extraction, FoldersMayBeSpelledTwoWaysOnADiskThatIgnoresLetterCase) {
+  Unpacking unpacking;
+  auto package = scenery();
+  package.add("example-scenery/SCENERY/tower.dds", "tower");
+  const auto archive = package.archive();
+  set_change_hook([](std::string_view what, const fs::path& path) {
+    return what == "create folder" && path.filename() == "scenery" && fs::create_directory(path) ? EEXIST : 0;
+  });
+  const auto extracted = unpacking.run(package, archive);
+  set_change_hook(nullptr);
+  EXPECT_TRUE(extracted) << extracted.error().message;
+}
+
 TEST(Extraction, StopsWhenItIsCancelled) {
   Unpacking unpacking;
   auto package = scenery();
