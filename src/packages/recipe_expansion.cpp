@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <ranges>
+#include <set>
 #include <span>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "base/path_rules.hpp"
@@ -141,17 +143,28 @@ const ManagedFileInventoryEntry* find_installed(const ManagedFileInventory& inve
 Result<void> check_recipe1_required_sources(const InstallRecipe& recipe, std::string_view target,
                                             const SourceInventory& sources) {
   constexpr auto absent = "install-recipe-1 required source is absent for {}: {}.";
+  std::unordered_set<std::string_view> files, folders;
+  for (const auto& operation : operations_for(recipe, target))
+    (operation.operation == "copy-file" ? files : folders).insert(operation.source);
+
+  // Each required path stands for a copied file, or for what lies there in copied folders. One pass over the archive
+  // finds all of them: a recipe may name many thousands of each.
+  std::unordered_map<std::string_view, std::set<std::string_view>> meant;
   for (const auto& required : recipe.source_required_files) {
-    std::vector<std::string> candidates;
-    for (const auto& operation : operations_for(recipe, target)) {
-      const auto below = fmt::format("{}/{}", operation.source, required.path);
-      if (operation.operation == "copy-file" ? operation.source == required.path
-                                             : find_source(sources, below) != nullptr)
-        candidates.push_back(operation.operation == "copy-file" ? required.path : below);
-    }
-    std::ranges::sort(candidates);
+    auto& candidates = meant[required.path];
+    if (files.contains(required.path)) candidates.insert(required.path);
+  }
+  for (const auto& source : sources) {
+    const auto path = source.path;
+    for (auto slash = path.find('/'); slash != path.npos; slash = path.find('/', slash + 1))
+      if (const auto found = meant.find(path.substr(slash + 1)); found != meant.end())
+        if (folders.contains(path.substr(0, slash))) found->second.insert(path);
+  }
+
+  for (const auto& required : recipe.source_required_files) {
+    const auto& candidates = meant[required.path];
     if (candidates.empty()) return fail(absent, target, required.path);
-    for (const auto& candidate : candidates) {
+    for (const auto candidate : candidates) {
       const auto* source = find_source(sources, candidate);
       if (!source) return fail(absent, target, candidate);
       if (required.sha256 && *required.sha256 != lower_hex(source->listed->sha256))

@@ -73,6 +73,30 @@ TEST(RecipeExpansion, AFewOperationsCannotFillTheDisk) {
               ElementsAre("Expanded install-recipe-1 contains too many files (maximum 200000)."));
 }
 
+TEST(RecipeExpansion, RequiredSourcesAreThoseThatTheOperationsCopy) {
+  const Sources sources({"one/a/b.txt", "two/a/b.txt", "three/a/b.txt", "c.txt"});
+  const InstallRecipe recipe{.operations = {{"copy-tree", "two", target, "Package", {}},
+                                            {"copy-tree", "one", target, "Package", {}},
+                                            {"copy-tree", "one/a", target, "Package/a", {}},
+                                            {"copy-file", "c.txt", target, "Package/c.txt", {}},
+                                            {"copy-file", "d.txt", target, "Package/d.txt", {}},
+                                            {"copy-tree", "three", "msfs-2020-community", "Package", {}}}};
+  const auto check = [&](std::string path, std::optional<std::string> sha256 = {}) {
+    auto one = recipe;
+    one.source_required_files = {{std::move(path), std::move(sha256)}};
+    const auto done = check_recipe1_required_sources(one, target, sources.inventory);
+    return done ? "" : done.error().message;
+  };
+  const std::string absent = "install-recipe-1 required source is absent for msfs-2024-community: ";
+  EXPECT_EQ(check("a/b.txt"), "");
+  EXPECT_EQ(check("b.txt", sha256_lower_hex("one/a/b.txt")), "");
+  EXPECT_EQ(check("c.txt", sha256_lower_hex("c.txt")), "");
+  EXPECT_EQ(check("one/a/b.txt"), absent + "one/a/b.txt.");
+  EXPECT_EQ(check("d.txt"), absent + "d.txt.");
+  EXPECT_EQ(check("a/b.txt", sha256_lower_hex("one/a/b.txt")),
+            "install-recipe-1 required source SHA-256 mismatch for msfs-2024-community: two/a/b.txt.");
+}
+
 TEST(RecipeExpansion, AMappingTakesItsOwnOperations) {
   const Sources sources({"one/layout.json", "one/manifest.json", "one/modules/a.wasm", "two/manifest.json"});
   const auto expand = [&](std::string_view profile, std::string_view operations) {
