@@ -45,11 +45,16 @@ bool at_address(Call call, int socket, std::string_view name) {
   return call(socket, reinterpret_cast<const sockaddr*>(&address), size) == 0;
 }
 
-bool is_of_this_user(int connection) {
+/// The process at the other side, when it is this user's.
+std::optional<pid_t> own_process(int connection) {
   ucred other{};
   socklen_t size = sizeof other;
-  return getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &other, &size) == 0 && other.uid == getuid();
+  if (getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &other, &size) != 0 || other.uid != getuid()) return {};
+  return other.pid;
 }
+
+/// An ended process keeps its locks and sockets until the disk has done what one of its threads asked for last.
+bool has_ended(pid_t process) { return !is_present(fs::path("/proc") / std::to_string(process) / "exe"); }
 
 bool send_all(int connection, std::string_view bytes) {
   while (!bytes.empty()) {
@@ -89,19 +94,24 @@ Launch unpack(std::string_view bytes) {
   return launch;
 }
 
-bool hand_over(const Launch& launch, const fs::path& lock) {
+enum class Answer { taken, none, has_ended };
+
+Answer hand_over(const Launch& launch, const fs::path& lock) {
   const auto name = read_file(lock, 64);
-  if (!name) return false;
+  if (!name) return Answer::none;
   const Socket connection(new_socket());
-  if (!at_address(connect, connection, *name) || !is_of_this_user(connection)) return false;
+  if (!at_address(connect, connection, *name)) return Answer::none;
+  const auto other = own_process(connection);
+  if (!other) return Answer::none;
   char taken;
-  return send_all(connection, pack(launch)) && recv(connection, &taken, 1, 0) == 1;
+  if (send_all(connection, pack(launch)) && recv(connection, &taken, 1, 0) == 1) return Answer::taken;
+  return has_ended(*other) ? Answer::has_ended : Answer::none;
 }
 
 }  // namespace
 
 Result<std::optional<SingleInstance>> SingleInstance::begin(const fs::path& path, const Launch& launch) {
-  const auto give_up = std::chrono::steady_clock::now() + patience;
+  auto give_up = std::chrono::steady_clock::now() + patience;
   while (true) {
     auto lock = FileLock::try_now(path, LockMode::exclusive);
     if (lock) {
@@ -113,7 +123,9 @@ Result<std::optional<SingleInstance>> SingleInstance::begin(const fs::path& path
       return SingleInstance(*std::move(lock), listener);
     }
     if (!is_locked_elsewhere(lock.error())) return std::unexpected(lock.error());
-    if (hand_over(launch, path)) return std::nullopt;
+    const auto answer = hand_over(launch, path);
+    if (answer == Answer::taken) return std::nullopt;
+    if (answer == Answer::has_ended) give_up = std::chrono::steady_clock::now() + patience;
     if (std::chrono::steady_clock::now() > give_up) return fail("The Hub that runs already does not answer.");
     std::this_thread::sleep_for(20ms);
   }
@@ -123,7 +135,7 @@ void SingleInstance::listen(std::function<bool(const Launch&)> take) && {
   std::thread([self = std::move(*this), take = std::move(take)] {
     while (true) {
       const Socket connection(accept4(self.listener_, nullptr, nullptr, SOCK_CLOEXEC));
-      if (!is_of_this_user(connection)) continue;
+      if (!own_process(connection)) continue;
       const auto launch = receive_all(connection);
       if (launch && take(unpack(*launch))) send(connection, "", 1, MSG_NOSIGNAL);
     }

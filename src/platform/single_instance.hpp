@@ -19,7 +19,8 @@ struct Launch {
 
 class SingleInstance {
  public:
-  /// Nothing when the Hub runs already: it has taken over the launch then. `lock` is created when absent.
+  /// Nothing when the Hub runs already: it has taken over the launch then. Waits for one that has just ended, as long
+  /// as the disk keeps it. `lock` is created when absent.
   static Result<std::optional<SingleInstance>> begin(const fs::path& lock, const Launch& launch);
 
   /// Hands on every later launch, one after the other, on a thread that ends with the process. Those that came since

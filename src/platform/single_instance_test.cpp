@@ -1,0 +1,38 @@
+#include "platform/single_instance.hpp"
+
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "platform/testing.hpp"
+
+namespace hub {
+namespace {
+
+// As when its window was closed while much was still to be written to a slow disk.
+TEST(SingleInstance, WaitsForAnEndedHubThatTheDiskStillHolds) {
+  const TemporaryFolder folder;
+  const auto lock = folder / "instance.lock";
+  const auto first = fork();
+  if (first == 0) {
+    const auto instance = SingleInstance::begin(lock, {});
+    std::thread([] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10'500));
+      _exit(0);
+    }).detach();
+    syscall(SYS_exit, 0);  // ends this thread alone
+  }
+  while (read_file(lock, 64).value_or("").empty()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  const auto second = SingleInstance::begin(lock, {});
+  waitpid(first, nullptr, 0);
+  ASSERT_TRUE(second) << second.error().message;
+  EXPECT_TRUE(*second);
+}
+
+}  // namespace
+}  // namespace hub
