@@ -2,9 +2,8 @@
 //   service/with --addons 10000 tests/on-screen node bench/browsing.mjs
 import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
 import { openWindow } from '../tests/window.mjs'
-
-const wait = (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
 const hub = await openWindow({ settings: { 'talvena-hub-language': 'fr' } })
 await hub.click('nav button[aria-label^="Catalogue"]')

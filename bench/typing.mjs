@@ -1,8 +1,8 @@
 // How long the page is busy with each key that somebody types into the search field. Run it on an idle machine as:
 //   service/with --addons 10000 tests/on-screen node bench/typing.mjs
+import { setTimeout as wait } from 'node:timers/promises'
 import { openWindow } from '../tests/window.mjs'
 
-const wait = (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 const backspace = '\uE003'
 
 const hub = await openWindow({ settings: { 'talvena-hub-language': 'fr' } })

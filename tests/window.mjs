@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 
 const root = join(import.meta.dirname, '..')
 const program = join(root, 'build/release/bin/talvena-hub-e2e')
@@ -11,7 +12,6 @@ const program = join(root, 'build/release/bin/talvena-hub-e2e')
 export const keys = { tab: '\uE004', enter: '\uE007', escape: '\uE00C', space: ' ', down: '\uE015', home: '\uE011' }
 const elementKey = 'element-6066-11e4-a52e-4f735466cecf'
 
-const wait = (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 const freePort = () =>
   new Promise((resolve) => {
     const server = createServer().listen(0, '127.0.0.1', () => {
