@@ -6,8 +6,8 @@
 #include "base/settings.hpp"
 #include "catalog/client.hpp"
 #include "platform/http_client.hpp"
-#include "platform/testing.hpp"
 #include "stopwatch.hpp"
+#include "support/sandbox.hpp"
 
 using namespace hub;
 

@@ -5,9 +5,9 @@
 
 #include "library/community_scan.hpp"
 #include "library/installed_addons.hpp"
-#include "library/testing.hpp"
 #include "registry/registry_file.hpp"
 #include "stopwatch.hpp"
+#include "support/installed_examples.hpp"
 
 using namespace hub;
 

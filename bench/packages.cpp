@@ -13,8 +13,8 @@
 #include <random>
 
 #include "packages/extraction.hpp"
-#include "packages/testing.hpp"
 #include "platform/jobs.hpp"
+#include "support/package_examples.hpp"
 
 using namespace hub;
 

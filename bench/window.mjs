@@ -3,8 +3,8 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
-import { makeProfile, openWindow } from '../tests/window.mjs'
 import { framesUntilPainted } from '../tests/window/screen.mjs'
+import { makeProfile, openWindow } from '../tests/window.mjs'
 
 const program = join(import.meta.dirname, '../build/release/bin/talvena-hub')
 const median = (values) => values.sort((a, b) => a - b)[values.length >> 1]

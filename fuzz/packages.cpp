@@ -4,7 +4,7 @@
 // What it finds interesting can join fuzz/inputs, smallest first: -merge=1 -use_counters=0 -max_len=1200 fuzz/inputs
 // FOUND
 
-#include "packages/any_bytes.hpp"
+#include "support/any_bytes.hpp"
 
 extern "C" int LLVMFuzzerTestOneInput(const char* bytes, std::size_t size) {
   hub::read_any_bytes({bytes, size});

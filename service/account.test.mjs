@@ -15,7 +15,7 @@ before(async () => {
 })
 after(() => service.close())
 
-const sha256 = data => createHash('sha256').update(data).digest('hex')
+const sha256 = (data) => createHash('sha256').update(data).digest('hex')
 
 // A computer that asks to join the account, with the key that its receipts are signed with.
 async function newComputer(name = 'PC de Camille') {
@@ -72,7 +72,7 @@ test('a computer is paired once its code is confirmed', async () => {
 
 test('tokens are renewed in turn, belong to one computer, and end with it', async () => {
   const { id, accessToken, refreshToken } = await pairedComputer()
-  const renew = token => api('POST', 'token', { grantType: 'refresh_token', refreshToken: token })
+  const renew = (token) => api('POST', 'token', { grantType: 'refresh_token', refreshToken: token })
   const renewed = await renew(refreshToken)
   const show = (token, device = id) => api('GET', `devices/${device}`, undefined, token)
   assert.equal((await renew(refreshToken)).http, 401)

@@ -1,7 +1,7 @@
 // The demonstration account: pairing of computers, their tokens, and what they report about themselves.
 
 import { createHash, randomBytes, randomInt, randomUUID } from 'node:crypto'
-import { Refusal, bodyOf, demand, json, membersOf } from './answers.mjs'
+import { bodyOf, demand, json, membersOf, Refusal } from './answers.mjs'
 import { route } from './routes.mjs'
 import { origin } from './settings.mjs'
 import { sha256 } from './signing.mjs'
@@ -45,15 +45,15 @@ export function activeDeviceOf(account, clock, request) {
 }
 
 export function settlePairing(account, code, answer) {
-  const pairing = Object.values(account.pairings).findLast(each => !code || each.userCode === code.toUpperCase())
+  const pairing = Object.values(account.pairings).findLast((each) => !code || each.userCode === code.toUpperCase())
   if (!pairing) throw new Error('No pairing waits under this code.')
   pairing.answer = answer // "confirmed", "denied" or "expired"
   return pairing
 }
 
 export function accountRoutes(account, clock) {
-  const device = request => activeDeviceOf(account, clock, request)
-  const data = value => json({ data: value })
+  const device = (request) => activeDeviceOf(account, clock, request)
+  const data = (value) => json({ data: value })
 
   function startPairing(request) {
     const given = membersOf(request, [
@@ -165,7 +165,7 @@ export function accountRoutes(account, clock) {
   }
 
   // The same event may come twice, since uploads may overlap; another event under its id is refused.
-  const reportDownloads = (schemaVersion, member, time) => request => {
+  const reportDownloads = (schemaVersion, member, time) => (request) => {
     const own = device(request)
     const given = membersOf(request, ['schemaVersion', member])
     demand(
@@ -184,15 +184,15 @@ export function accountRoutes(account, clock) {
     return data({ schemaVersion, accepted, rejected, acceptedAt: new Date(clock.now()).toISOString() })
   }
 
-  const savedAddons = addonIds => data({ schemaVersion: 'hub-saved-addons-1', addonIds })
+  const savedAddons = (addonIds) => data({ schemaVersion: 'hub-saved-addons-1', addonIds })
   function querySaved(request) {
     device(request)
-    return savedAddons(membersOf(request, ['addonIds']).addonIds.filter(id => account.saved.includes(id)))
+    return savedAddons(membersOf(request, ['addonIds']).addonIds.filter((id) => account.saved.includes(id)))
   }
   function save(request) {
     device(request)
     const { addonId, enabled } = membersOf(request, ['addonId', 'enabled'])
-    account.saved = account.saved.filter(id => id !== addonId).concat(enabled ? addonId : [])
+    account.saved = account.saved.filter((id) => id !== addonId).concat(enabled ? addonId : [])
     return savedAddons(enabled ? [addonId] : [])
   }
 

@@ -33,11 +33,11 @@ export function bodyOf(request) {
 // The JSON object that came in, with exactly these members; a final "?" marks one that may be absent.
 export function membersOf(request, names) {
   const value = bodyOf(request)
-  const optional = names.filter(name => name.endsWith('?')).map(name => name.slice(0, -1))
-  const needed = names.filter(name => !name.endsWith('?'))
+  const optional = names.filter((name) => name.endsWith('?')).map((name) => name.slice(0, -1))
+  const needed = names.filter((name) => !name.endsWith('?'))
   const wrong = [
-    ...needed.filter(name => !(name in value)),
-    ...Object.keys(value).filter(name => !needed.includes(name) && !optional.includes(name)),
+    ...needed.filter((name) => !(name in value)),
+    ...Object.keys(value).filter((name) => !needed.includes(name) && !optional.includes(name)),
   ]
   demand(!wrong.length, `Missing or unknown: ${wrong.join(', ')}.`)
   return value
@@ -50,7 +50,7 @@ export const html = (text, status = 200) => ({
 })
 
 const pattern = Buffer.alloc(1 << 20, 'Talvena Hub filler.\n')
-export const filler = length => ({
+export const filler = (length) => ({
   length,
   subarray: (from, to) =>
     to - from > pattern.length ? Buffer.alloc(to - from, pattern) : pattern.subarray(0, to - from),
@@ -108,7 +108,7 @@ export async function deliver(request, response, reply, date, delivery = {}) {
   } = delivery
   const gone = new AbortController()
   response.on('close', () => gone.abort())
-  const pause = time => sleep(time, undefined, { signal: gone.signal }).catch(() => {})
+  const pause = (time) => sleep(time, undefined, { signal: gone.signal }).catch(() => {})
 
   if (headDelay) await pause(headDelay)
   const bodyless = request.method === 'HEAD' || status === 204 || status === 304

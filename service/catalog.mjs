@@ -93,7 +93,7 @@ export async function createCatalog(addons) {
         generatedAt,
         legacyCatalogRawSha256: sha256('raw'),
         legacyCatalogCanonicalSha256: sha256('canonical'),
-        publications: [...entries.values()].map(entry => entry.descriptor),
+        publications: [...entries.values()].map((entry) => entry.descriptor),
         revokedPublicationIds: [...revoked],
       },
       indexChanges.payload ?? {},
@@ -115,7 +115,7 @@ export async function createCatalog(addons) {
         source: { name: 'Talvena', baseUrl: origin.web, environment: 'production' },
         creatorCatalogUrl: `${origin.api}/api/v2/creator/catalog-index.json`,
         creatorCatalogBinding: { catalogId: payload.catalogId, sequence: payload.sequence, sha256: sha256(index) },
-        addons: [...offered.values()].map(publicationId => entries.get(publicationId).card),
+        addons: [...offered.values()].map((publicationId) => entries.get(publicationId).card),
       }),
     )
     documents = { index, indexTag: sha256(index), display, displayTag: sha256(display) }
@@ -138,9 +138,9 @@ export async function createCatalog(addons) {
   return {
     entries,
     documents: written,
-    pictureFile: address => pictureFiles.get(address),
-    picture: digest => picture(...drawings.get(digest)),
-    offered: addonId => entries.get(offered.get(addonId)),
+    pictureFile: (address) => pictureFiles.get(address),
+    picture: (digest) => picture(...drawings.get(digest)),
+    offered: (addonId) => entries.get(offered.get(addonId)),
     list: () =>
       [...entries.values()].map(({ release: { slug, name }, descriptor: line }) => ({
         slug,
@@ -162,7 +162,7 @@ export async function createCatalog(addons) {
 
     // A new version of a known add-on, or a new add-on, with the members that world/ gives to each.
     async release(changes) {
-      const known = [...entries.values()].findLast(each => each.release.slug === changes.slug)?.release
+      const known = [...entries.values()].findLast((each) => each.release.slug === changes.slug)?.release
       const made = release({ ...known, ...changes })
       publish(made, await draw(made))
       changed()

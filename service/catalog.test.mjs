@@ -13,7 +13,7 @@ after(() => rmSync(folder, { recursive: true }))
 
 const checker = new URL('check', import.meta.url).pathname
 const check = (service, ...options) =>
-  new Promise(done =>
+  new Promise((done) =>
     execFile(
       checker,
       options,
@@ -32,7 +32,7 @@ async function withService(options, use) {
 }
 
 test('everything published passes the checker', () =>
-  withService({}, async service => {
+  withService({}, async (service) => {
     const { passed, report } = await check(service)
     assert.ok(passed, report)
     assert.match(report, /^42 publications .*, 39 add-ons: no broken rules/)
@@ -50,11 +50,11 @@ test('changes are published, and the checker finds the wrong ones', () =>
     const [{ publicationId, version }] = await control('GET', '/catalog')
     const archiveFile = join(folder, 'package.zip')
     writeFileSync(archiveFile, 'This is no archive.')
-    const index = changes => ['/catalog/index', changes]
-    const publication = changes => [`/catalog/publications/${publicationId}`, changes]
+    const index = (changes) => ['/catalog/index', changes]
+    const publication = (changes) => [`/catalog/publications/${publicationId}`, changes]
     const { screenshots } = await control('PUT', ...publication({}))
-    const screenshot = changes => publication({ payload: { screenshots: [{ ...screenshots[0], ...changes }] } })
-    const thumbnail = changes =>
+    const screenshot = (changes) => publication({ payload: { screenshots: [{ ...screenshots[0], ...changes }] } })
+    const thumbnail = (changes) =>
       screenshot({ publishedThumbnailArtifact: { ...screenshots[0].publishedThumbnailArtifact, ...changes } })
     const cases = [
       [index({ payload: { sequence: 0 } }), /compact index: sequence/],
@@ -85,7 +85,7 @@ test('changes are published, and the checker finds the wrong ones', () =>
     assert.deepEqual([version, next], ['1.4.0', '9.0.0'])
     await control('DELETE', `/catalog/publications/${publicationId}`)
     assert.deepEqual(
-      (await control('GET', '/catalog')).map(line => [line.version, line.revoked]),
+      (await control('GET', '/catalog')).map((line) => [line.version, line.revoked]),
       [
         ['1.4.0', true],
         ['9.0.0', false],
@@ -103,7 +103,7 @@ test('an offered update is signed with the update key', () =>
     )
     assert.equal((await curl(signedPayload.installer.downloadUrl)).body, 'new Hub')
 
-    const sorted = value =>
+    const sorted = (value) =>
       value && typeof value === 'object'
         ? Object.fromEntries(
             Object.entries(value)

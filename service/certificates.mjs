@@ -5,7 +5,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createSecureContext } from 'node:tls'
 
-const configuration = names => `
+const configuration = (names) => `
 [req]
 distinguished_name = name
 [name]
@@ -17,11 +17,11 @@ subjectKeyIdentifier = hash
 basicConstraints = critical, CA:FALSE
 keyUsage = critical, digitalSignature
 extendedKeyUsage = serverAuth
-subjectAltName = ${names.map(name => `DNS:${name}`).join(', ')}
+subjectAltName = ${names.map((name) => `DNS:${name}`).join(', ')}
 `
 
 export function createCertificates(folder, hostNames) {
-  const file = name => join(folder, name)
+  const file = (name) => join(folder, name)
 
   function certificate(name, { extensions = 'server', names = hostNames, issuer }) {
     writeFileSync(file(`${name}.conf`), configuration(names))

@@ -19,11 +19,11 @@ export function clientOf(service) {
       ['-sSi', '--suppress-connect-headers', '--proxy', service.proxy, '--cacert', service.caFile, ...options, url],
       { encoding: 'latin1', maxBuffer: 1 << 28 },
     )
-    const { code = 0, stdout } = await run.catch(error => error)
+    const { code = 0, stdout } = await run.catch((error) => error)
     const end = stdout.indexOf('\r\n\r\n')
     const [first, ...lines] = stdout.slice(0, end).split('\r\n')
     const headers = Object.fromEntries(
-      lines.map(line => [line.slice(0, line.indexOf(':')).toLowerCase(), line.slice(line.indexOf(':') + 2)]),
+      lines.map((line) => [line.slice(0, line.indexOf(':')).toLowerCase(), line.slice(line.indexOf(':') + 2)]),
     )
     return { exit: code, status: Number(first.split(' ')[1]), headers, body: stdout.slice(end + 4) }
   }

@@ -27,7 +27,7 @@ export async function openControl({
   }
 
   function listed({ slug, publicationId }) {
-    const found = catalog.list().findLast(line => line.slug === slug || line.publicationId === publicationId)
+    const found = catalog.list().findLast((line) => line.slug === slug || line.publicationId === publicationId)
     if (!found) throw new Error('No such add-on.')
     return found
   }
@@ -38,7 +38,7 @@ export async function openControl({
       log.length = 0
     },
     'GET /switches': () => switches.list(),
-    'POST /switches': rule => switches.add(rule),
+    'POST /switches': (rule) => switches.add(rule),
     'DELETE /switches': (_, id) => (id ? switches.remove(id) : switches.clear()),
     'PUT /clock': ({ offsetSeconds }) => {
       clock.offset = offsetSeconds * 1000
@@ -46,17 +46,17 @@ export async function openControl({
     'PUT /hosts': (state, name) => setHost(name, state),
 
     'GET /catalog': () => catalog.list(),
-    'PUT /catalog/index': changes => catalog.changeIndex(changes),
-    'POST /catalog/releases': async changes => listed(await catalog.release(changes)),
+    'PUT /catalog/index': (changes) => catalog.changeIndex(changes),
+    'POST /catalog/releases': async (changes) => listed(await catalog.release(changes)),
     'PUT /catalog/publications': (changes, id) => catalog.change(id, changes),
     'DELETE /catalog/publications': (_, id) => catalog.revoke(id),
     'POST /signatures': ({ payload, key, signature: changes }) => signature(payload, key, changes),
-    'PUT /update': offer => updates.offer(offer),
+    'PUT /update': (offer) => updates.offer(offer),
 
     'GET /account': () => account,
-    'PATCH /account': changes => Object.assign(account, merge(account, changes)),
+    'PATCH /account': (changes) => Object.assign(account, merge(account, changes)),
     'POST /account/pairings': ({ userCode, answer = 'confirmed' }) => settlePairing(account, userCode, answer),
-    'POST /account/list': addon => addToList(account, listed(addon)),
+    'POST /account/list': (addon) => addToList(account, listed(addon)),
     'PUT /account/list': ({ change }, id) => changeItem(account, id, change),
   }
 
@@ -64,7 +64,7 @@ export async function openControl({
   function find(method, path) {
     for (let end = path.length; end > 0; end = path.lastIndexOf('/', end - 1)) {
       const action = actions[`${method} ${path.slice(0, end)}`]
-      if (action) return input => action(input, decodeURIComponent(path.slice(end + 1)))
+      if (action) return (input) => action(input, decodeURIComponent(path.slice(end + 1)))
     }
   }
 
@@ -84,7 +84,7 @@ export async function openControl({
       send(400, { error: error.message })
     }
   })
-  await new Promise(ready => server.listen(0, '127.0.0.1', ready))
+  await new Promise((ready) => server.listen(0, '127.0.0.1', ready))
   return {
     address: `http://127.0.0.1:${server.address().port}`,
     close() {

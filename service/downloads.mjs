@@ -1,7 +1,7 @@
 // How fast an account may download, and the tickets for public packages.
 
-import { Refusal, document, json } from './answers.mjs'
 import { accountHosts, activeDeviceOf, api } from './accounts.mjs'
+import { document, json, Refusal } from './answers.mjs'
 import { checkPermit, permit } from './permits.mjs'
 import { route } from './routes.mjs'
 import { origin } from './settings.mjs'
@@ -41,7 +41,7 @@ export function downloadRoutes(account, clock, catalog) {
     return { status: 307, headers: { Location } }
   }
 
-  const send = request => {
+  const send = (request) => {
     packageOf(request)
     return document(request, catalog.archive(request.publicationId), { type: 'application/octet-stream' })
   }
@@ -53,7 +53,7 @@ export function downloadRoutes(account, clock, catalog) {
 
   const path = '/packages/:addonId/:publicationId/:digest.tvpkg'
   return [
-    route('GET', accountHosts, `${api}/download-policy`, request =>
+    route('GET', accountHosts, `${api}/download-policy`, (request) =>
       json({ data: { schemaVersion: 'hub-download-policy-1', ...policyOf(request) } }),
     ),
     route('GET', accountHosts, `/hub-broker/api/v2/creator/objects${path}`, ticket),

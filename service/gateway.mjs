@@ -7,7 +7,7 @@ import https from 'node:https'
 // answer(request, response): called for each request, whose Host header names one of the hosts.
 // state of a host: { certificate: kind, connect: 'open' | 'refused' | 'silent' }
 export async function openGateway({ hostNames, certificates, answer, onRefusedHost }) {
-  const states = new Map(hostNames.map(name => [name, { certificate: 'valid', connect: 'open' }]))
+  const states = new Map(hostNames.map((name) => [name, { certificate: 'valid', connect: 'open' }]))
   const tls = https.createServer(
     {
       SNICallback: (name, done) => {
@@ -23,7 +23,7 @@ export async function openGateway({ hostNames, certificates, answer, onRefusedHo
   tls.keepAliveTimeout = 0
   tls.on('tlsClientError', () => {}) // a client that refuses the certificate
 
-  const proxy = http.createServer((request, response) => response.writeHead(405).end('Only CONNECT is served here.\n'))
+  const proxy = http.createServer((_request, response) => response.writeHead(405).end('Only CONNECT is served here.\n'))
   proxy.on('connect', (request, socket, head) => {
     socket.on('error', () => {})
     const [host, port] = request.url.toLowerCase().split(':')
@@ -37,7 +37,7 @@ export async function openGateway({ hostNames, certificates, answer, onRefusedHo
     tls.emit('connection', socket)
   })
   certificates.context('valid')
-  await new Promise(ready => proxy.listen(0, '127.0.0.1', ready))
+  await new Promise((ready) => proxy.listen(0, '127.0.0.1', ready))
   return {
     address: `http://127.0.0.1:${proxy.address().port}`,
     states,

@@ -1,8 +1,8 @@
 // The account's shared list of add-ons to install: a computer claims an item for a while, reports, and gives it back.
 
 import { randomBytes, randomUUID } from 'node:crypto'
-import { Refusal, demand, json, membersOf } from './answers.mjs'
 import { accountHosts, activeDeviceOf, api } from './accounts.mjs'
+import { demand, json, membersOf, Refusal } from './answers.mjs'
 import { route } from './routes.mjs'
 
 const leaseLifetime = 120_000
@@ -18,19 +18,19 @@ export function addToList(account, { publicationId, addonId, addonVersionId, nam
 
 // What the user does on the site, or time by itself: "retry", "cancel", "remove" or "lapse".
 export function changeItem(account, id, change) {
-  const item = account.list.find(each => each.id === id)
+  const item = account.list.find((each) => each.id === id)
   if (!item) throw new Error('Unknown item.')
   if (change === 'retry')
     Object.assign(item, { status: 'pending', reasonCode: undefined, owner: undefined, lease: undefined })
   else if (change === 'cancel') Object.assign(item, { status: 'cancelled', reasonCode: 'cancelled_by_user' })
-  else if (change === 'remove') account.list = account.list.filter(each => each !== item)
+  else if (change === 'remove') account.list = account.list.filter((each) => each !== item)
   else if (change === 'lapse') item.lease.expires = 0
   else throw new Error('An item can "retry", "cancel", "remove" or "lapse".')
   return item
 }
 
 export function installListRoutes(account, clock) {
-  const device = request => activeDeviceOf(account, clock, request)
+  const device = (request) => activeDeviceOf(account, clock, request)
 
   function itemFor(
     own,
@@ -59,12 +59,12 @@ export function installListRoutes(account, clock) {
       if (active.includes(item.status) && item.lease.expires <= clock.now())
         Object.assign(item, { status: 'pending', reasonCode: 'lease_expired' })
     const { id, isPrimary, simulatorIds } = own
-    const hasOtherPrimary = Object.values(account.devices).some(other => other.isPrimary && other.id !== id)
+    const hasOtherPrimary = Object.values(account.devices).some((other) => other.isPrimary && other.id !== id)
     return json({
       data: {
         schemaVersion,
         device: { id, autoInstallEnabled: true, simulatorIds, isPrimary, hasOtherPrimary },
-        items: account.list.map(item => itemFor(own, item)),
+        items: account.list.map((item) => itemFor(own, item)),
       },
     })
   }
@@ -72,14 +72,17 @@ export function installListRoutes(account, clock) {
   function prefer(request) {
     const own = device(request)
     const { simulatorIds } = membersOf(request, ['simulatorIds'])
-    demand(simulatorIds.length >= 1 && simulatorIds.every(id => ['msfs2020', 'msfs2024'].includes(id)), 'simulatorIds')
+    demand(
+      simulatorIds.length >= 1 && simulatorIds.every((id) => ['msfs2020', 'msfs2024'].includes(id)),
+      'simulatorIds',
+    )
     own.simulatorIds = simulatorIds
-    own.isPrimary = !Object.values(account.devices).some(other => other.isPrimary && other.id !== own.id)
+    own.isPrimary = !Object.values(account.devices).some((other) => other.isPrimary && other.id !== own.id)
     return show(own)
   }
 
   function find(id) {
-    const item = account.list.find(each => each.id === id)
+    const item = account.list.find((each) => each.id === id)
     if (!item) throw new Refusal(404, 'QUEUE_ITEM_NOT_FOUND')
     return item
   }
@@ -113,7 +116,7 @@ export function installListRoutes(account, clock) {
   }
 
   return [
-    route('GET', accountHosts, `${api}/install-queue`, request => show(device(request))),
+    route('GET', accountHosts, `${api}/install-queue`, (request) => show(device(request))),
     route('PUT', accountHosts, `${api}/install-queue/preferences`, prefer),
     route('POST', accountHosts, `${api}/install-queue/claim`, claim),
     route('POST', accountHosts, `${api}/install-queue/:itemId/status`, report),

@@ -1,6 +1,6 @@
 // A JSON merge patch (RFC 7396): the given members replace, null removes.
 
-const isObject = value => value !== null && typeof value === 'object' && !Array.isArray(value)
+const isObject = (value) => value !== null && typeof value === 'object' && !Array.isArray(value)
 
 export function merge(value, changes) {
   if (!isObject(changes)) return changes

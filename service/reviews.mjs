@@ -1,8 +1,8 @@
 // The private channel: versions that reviewers test before they are published, their tickets and the signed receipts.
 
 import { createPublicKey, randomBytes, randomUUID, verify } from 'node:crypto'
-import { Refusal, bodyOf, demand, document, json, membersOf } from './answers.mjs'
 import { accountHosts, activeDeviceOf, api } from './accounts.mjs'
+import { bodyOf, demand, document, json, membersOf, Refusal } from './answers.mjs'
 import { checkPermit, permit } from './permits.mjs'
 import { route } from './routes.mjs'
 import { origin } from './settings.mjs'
@@ -64,7 +64,7 @@ export function reviewRoutes(account, clock, catalog) {
     return prepared
   }
   // What the account remembers of a candidate: its state, and one binding for each test run.
-  const reviewOf = candidateId =>
+  const reviewOf = (candidateId) =>
     (account.reviews[candidateId] = { status: 'not-tested', runs: {}, ...account.reviews[candidateId] })
 
   function reviewer(request) {
@@ -139,11 +139,12 @@ export function reviewRoutes(account, clock, catalog) {
     demand(schemaVersion === 'hub-reviewer-ticket-request-2', 'schemaVersion')
     if (deviceKeyId !== device.keyId) throw new Refusal(409, 'REVIEW_DEVICE_KEY_MISMATCH')
     const { runs } = reviewOf(candidateId)
-    const run = (runs[nativeRunId] ??= {
+    runs[nativeRunId] ??= {
       reviewTicketId: randomUUID(),
       receiptNonce: randomBytes(32).toString('base64url'),
       receiptExpiresAt: new Date(clock.now() + receiptLifetime).toISOString(),
-    })
+    }
+    const run = runs[nativeRunId]
     if (run.acknowledgement) throw new Refusal(409, 'REVIEW_NATIVE_RUN_ALREADY_USED')
     const expires = clock.now() + ticketLifetime
     const { reviewTicketId, receiptNonce, receiptExpiresAt } = run

@@ -5,13 +5,13 @@ import { hosts } from './settings.mjs'
 
 export function route(method, hostNames, path, handler) {
   const pattern = new RegExp(`^${path.replaceAll('.', '\\.').replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`)
-  return { method, hostNames: hostNames.map(name => hosts[name]), pattern, handler }
+  return { method, hostNames: hostNames.map((name) => hosts[name]), pattern, handler }
 }
 
 export function findRoute(routes, { method, host, path }) {
   for (const { method: wanted, hostNames, pattern, handler } of routes) {
     const found = hostNames.includes(host) && pattern.exec(path)
     if (found && (method === wanted || (method === 'HEAD' && wanted === 'GET')))
-      return request => handler({ ...request, ...found.groups })
+      return (request) => handler({ ...request, ...found.groups })
   }
 }

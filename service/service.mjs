@@ -34,7 +34,7 @@ function readAccount(file) {
 // A larger catalogue has one version of each add-on, since an index lists 10,000 at most.
 function catalogOf(count) {
   if (count <= demonstration.length) return demonstration.slice(0, count)
-  const latest = demonstration.map(addon => ({ ...addon, earlier: [], revoked: [] }))
+  const latest = demonstration.map((addon) => ({ ...addon, earlier: [], revoked: [] }))
   return [...latest, ...moreAddons(count - latest.length)]
 }
 
@@ -78,7 +78,7 @@ export async function startService({ addons = demonstration.length, accountFile 
 
   // A request or a switch that makes no sense ends its connection, not the service.
   const answer = (incoming, response, host) =>
-    respond(incoming, response, host).catch(error => {
+    respond(incoming, response, host).catch((error) => {
       console.error(error)
       response.destroy()
     })
@@ -113,7 +113,7 @@ export async function startService({ addons = demonstration.length, accountFile 
     hostNames: Object.values(hosts),
     certificates,
     answer,
-    onRefusedHost: host => log.push({ at: new Date().toISOString(), method: 'CONNECT', host, refused: true }),
+    onRefusedHost: (host) => log.push({ at: new Date().toISOString(), method: 'CONNECT', host, refused: true }),
   })
   const control = await openControl({
     switches,

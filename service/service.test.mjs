@@ -17,7 +17,7 @@ beforeEach(() => control('DELETE', '/switches'))
 const index = `${origin.api}/api/v2/creator/catalog-index.json`
 const path = new URL(index).pathname
 
-test('switches change an answer as they say', async t => {
+test('switches change an answer as they say', async (t) => {
   const whole = (await curl(index)).body.length
   const cases = [
     ['status', { status: 503, body: { error: 'down' } }, { exit: 0, status: 503, body: '{"error":"down"}' }],
@@ -38,7 +38,7 @@ test('switches change an answer as they say', async t => {
       await control('POST', '/switches', { path, ...rule })
       const { exit, status, headers, body } = await curl(index, '--max-time', '1')
       const seen = { exit, status, body, received: body.length, ...headers }
-      assert.deepEqual(Object.fromEntries(Object.keys(expected).map(key => [key, seen[key]])), expected)
+      assert.deepEqual(Object.fromEntries(Object.keys(expected).map((key) => [key, seen[key]])), expected)
       await control('DELETE', '/switches')
     })
 })
@@ -51,7 +51,7 @@ test('a switch serves as often as it says, then rests', async () => {
 })
 
 test('hosts can show wrong certificates or be away', async () => {
-  const exitWith = async state => {
+  const exitWith = async (state) => {
     await control('PUT', `/hosts/${hosts.api}`, state)
     return (await curl(index, '--max-time', '1')).exit
   }

@@ -3,7 +3,7 @@
 import { createHash, createPrivateKey, createPublicKey, hash, sign } from 'node:crypto'
 import { settings } from './settings.mjs'
 
-export const sha256 = bytes => hash('sha256', bytes)
+export const sha256 = (bytes) => hash('sha256', bytes)
 
 export function sha256OfPieces(pieces) {
   const digest = createHash('sha256')
@@ -16,9 +16,9 @@ export function canonicalJson(value) {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join(',')}]`
   if (value === null || typeof value !== 'object') return JSON.stringify(value)
   const members = Object.keys(value)
-    .filter(key => value[key] !== undefined)
+    .filter((key) => value[key] !== undefined)
     .sort()
-  return `{${members.map(key => `${JSON.stringify(key)}:${canonicalJson(value[key])}`).join(',')}}`
+  return `{${members.map((key) => `${JSON.stringify(key)}:${canonicalJson(value[key])}`).join(',')}}`
 }
 
 // The published test keys of RFC 8032, section 7.1. Their secrets are known to everybody: they protect nothing.
@@ -27,7 +27,7 @@ const seeds = {
   update: '4ccd089b28ff96da9db6c346ec114e0f5b8a319f35aba624da8cf6ed4fb8a6fb',
   stranger: 'c5aa8df43f9f837bedb7442f31dcb7b166d38535076f094b85ce3a2e0b4458f7',
 }
-const keyFromSeed = seed =>
+const keyFromSeed = (seed) =>
   createPrivateKey({ key: Buffer.from(`302e020100300506032b657004220420${seed}`, 'hex'), format: 'der', type: 'pkcs8' })
 const keys = Object.fromEntries(Object.entries(seeds).map(([name, seed]) => [name, keyFromSeed(seed)]))
 const keyIds = { catalog: settings.catalogKey.id, update: settings.updateKey.id, stranger: 'stranger-test-key' }

@@ -1,8 +1,8 @@
 // The maker's web site, reduced to the pages that the Hub opens. All links are relative, so that a browser may also read
 // the pages at the control address, without the maker's host names.
 
-import { html, json } from './answers.mjs'
 import { settlePairing } from './accounts.mjs'
+import { html, json } from './answers.mjs'
 import { addToList, changeItem } from './install-list.mjs'
 import { route } from './routes.mjs'
 import { origin } from './settings.mjs'
@@ -23,21 +23,21 @@ button, .button { display: inline-block; margin: 0 .5rem .5rem 0; padding: .6rem
 button.main, .button.main { background: var(--action); color: var(--sheet) }
 code { font-size: 1.6rem; letter-spacing: .08em; color: var(--ink) }`
 
-const escape = text => String(text).replace(/[&<>"]/g, letter => `&#${letter.charCodeAt(0)};`)
+const escapeHtml = (text) => String(text).replace(/[&<>"]/g, (letter) => `&#${letter.charCodeAt(0)};`)
 const page = (title, content, status) =>
   html(
     `<!doctype html><html lang="fr"><meta charset="utf-8"><meta name="viewport" content="width=device-width">
-<title>${escape(title)} · Talvena</title><style>${style}</style>
-<header><a href="/">Talvena</a></header><main><h1>${escape(title)}</h1>${content}</main></html>`,
+<title>${escapeHtml(title)} · Talvena</title><style>${style}</style>
+<header><a href="/">Talvena</a></header><main><h1>${escapeHtml(title)}</h1>${content}</main></html>`,
     status,
   )
 function button(path, label, fields, kind = '') {
   const inputs = Object.entries(fields).map(
-    ([name, value]) => `<input type="hidden" name="${name}" value="${escape(value)}">`,
+    ([name, value]) => `<input type="hidden" name="${name}" value="${escapeHtml(value)}">`,
   )
-  return `<form method="post" action="${path}">${inputs.join('')}<button class="${kind}">${escape(label)}</button></form>`
+  return `<form method="post" action="${path}">${inputs.join('')}<button class="${kind}">${escapeHtml(label)}</button></form>`
 }
-const back = Location => ({ status: 303, headers: { Location } })
+const back = (Location) => ({ status: 303, headers: { Location } })
 
 const statuses = {
   pending: 'En attente',
@@ -54,7 +54,7 @@ const connect = '/fr/hub/connect'
 const korva = '/fr/more/subscribe-the-korva-plan'
 
 export function siteRoutes(account, catalog) {
-  const fields = request => Object.fromEntries(new URLSearchParams(request.body))
+  const fields = (request) => Object.fromEntries(new URLSearchParams(request.body))
 
   const start = () =>
     page(
@@ -64,7 +64,7 @@ export function siteRoutes(account, catalog) {
     )
 
   function showPairing({ query }) {
-    const code = query.get('code') ?? Object.values(account.pairings).findLast(pairing => !pairing.answer)?.userCode
+    const code = query.get('code') ?? Object.values(account.pairings).findLast((pairing) => !pairing.answer)?.userCode
     const pairing = Object.values(account.pairings).find(({ userCode, answer }) => userCode === code && !answer)
     if (!pairing)
       return page(
@@ -73,8 +73,8 @@ export function siteRoutes(account, catalog) {
       )
     return page(
       'Relier un ordinateur',
-      `<p>« ${escape(pairing.deviceName)} » demande à rejoindre le compte de ${escape(account.user.name)}.
-      Le Hub doit montrer ce code :</p><p><code>${escape(code)}</code></p>
+      `<p>« ${escapeHtml(pairing.deviceName)} » demande à rejoindre le compte de ${escapeHtml(account.user.name)}.
+      Le Hub doit montrer ce code :</p><p><code>${escapeHtml(code)}</code></p>
       ${button(connect, 'Relier cet ordinateur', { code, answer: 'confirmed' }, 'main')}
       ${button(connect, 'Refuser', { code, answer: 'denied' })}`,
     )
@@ -85,7 +85,7 @@ export function siteRoutes(account, catalog) {
     const { deviceName } = settlePairing(account, code, answer)
     return page(
       answer === 'confirmed' ? 'Ordinateur relié' : 'Demande refusée',
-      `<p>« ${escape(deviceName)} » : retournez dans Talvena Hub.</p>`,
+      `<p>« ${escapeHtml(deviceName)} » : retournez dans Talvena Hub.</p>`,
     )
   }
 
@@ -104,9 +104,9 @@ export function siteRoutes(account, catalog) {
     })
     return page(
       release.name,
-      `<p>${escape(release.author)} · ${escape(release.version)}</p>
-      <p><img src="${new URL(publishedArtifact.publicUrl).pathname}" alt="${escape(altText)}"></p>
-      <div><a class="button main" href="talvena-hub://install?${escape(link)}">Installer avec Talvena Hub</a>
+      `<p>${escapeHtml(release.author)} · ${escapeHtml(release.version)}</p>
+      <p><img src="${new URL(publishedArtifact.publicUrl).pathname}" alt="${escapeHtml(altText)}"></p>
+      <div><a class="button main" href="talvena-hub://install?${escapeHtml(link)}">Installer avec Talvena Hub</a>
       ${button(list, 'Ajouter à ma liste', { publicationId: release.publicationId })}</div>
       ${asHtml(language === 'fr' ? release.fr : release.en)}`,
     )
@@ -118,7 +118,7 @@ export function siteRoutes(account, catalog) {
       account.list
         .map(({ id, title, status }) => {
           const buttons = Object.entries(changes).map(([change, label]) => button(list, label, { id, change }))
-          return `<h2>${escape(title)}</h2><p>${statuses[status]}</p><div>${buttons.join('')}</div>`
+          return `<h2>${escapeHtml(title)}</h2><p>${statuses[status]}</p><div>${buttons.join('')}</div>`
         })
         .join('') || '<p>Elle est vide. Ouvrez une fiche depuis le catalogue du Hub pour y ajouter un add-on.</p>',
     )

@@ -33,11 +33,11 @@ export function createSwitches() {
 
   return {
     list: () => [...active.values()],
-    remove: id => active.delete(id),
+    remove: (id) => active.delete(id),
     clear: () => active.clear(),
 
     add(rule) {
-      const unknown = Object.keys(rule).filter(member => !members.includes(member))
+      const unknown = Object.keys(rule).filter((member) => !members.includes(member))
       if (unknown.length) throw new Error(`A switch has no member ${unknown.join(', ')}.`)
       const id = String(++lastId)
       active.set(id, { id, used: 0, ...rule })

@@ -51,7 +51,7 @@ export function createUpdates(clock) {
     },
     routes: [
       route('GET', ['web'], '/media/talvena-hub/updates/production.json', publication),
-      route('GET', ['web'], '/media/com_talvena_hub/downloads/:file', request =>
+      route('GET', ['web'], '/media/com_talvena_hub/downloads/:file', (request) =>
         document(request, offer.installer, { type: 'application/octet-stream' }),
       ),
     ],

@@ -32,7 +32,7 @@ const environment = {
 for (const name of ['HTTPS_PROXY', 'http_proxy', 'all_proxy', 'ALL_PROXY', 'no_proxy', 'NO_PROXY'])
   delete environment[name]
 
-const canOpen = process.env.PATH.split(':').some(folder => existsSync(join(folder, 'xdg-open')))
+const canOpen = process.env.PATH.split(':').some((folder) => existsSync(join(folder, 'xdg-open')))
 if (options.pages && canOpen)
   Object.assign(environment, {
     TALVENA_SERVICE_SITE: origin.web,
@@ -50,7 +50,7 @@ function finish(status) {
   service.close()
   process.exit(status)
 }
-child.on('error', error => {
+child.on('error', (error) => {
   console.error(`Unable to start bwrap (Debian package bubblewrap): ${error.message}`)
   finish(127)
 })

@@ -30,7 +30,7 @@ std::vector<Command> test_commands() {
       {.name = "test_echo", .in_order = true, .read = reads(echo, Argument<Json>{"value"})},
       {.name = "test_answer", .read = reads(answer, Argument<std::uint64_t>{"size"})},
       {.name = "test_wait", .read = reads(wait, Argument<std::uint64_t>{"milliseconds"})},
-      {.name = "test_break", .holds_off_update = true, .breakdown = "Broken: ", .read = reads(breaks)},
+      {.name = "test_break", .holds_off_update = true, .exception_text = "Broken: ", .read = reads(breaks)},
       {.name = "test_emit", .read = reads(emit, Argument<std::uint64_t>{"events"})},
   };
 }

@@ -11,10 +11,10 @@
 #include "base/settings.hpp"
 #include "base/text.hpp"
 #include "catalog/client.hpp"
-#include "hub_call.hpp"
 #include "platform/files.hpp"
 #include "platform/http_client.hpp"
-#include "service_control.hpp"
+#include "support/hub_call.hpp"
+#include "support/service_control.hpp"
 
 namespace hub {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "hub_call.hpp"
 #include "shell/dispatcher.hpp"
+#include "support/hub_call.hpp"
 
 namespace hub {
 namespace {

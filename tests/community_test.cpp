@@ -4,8 +4,8 @@
 
 #include <gtest/gtest.h>
 
-#include "hub_call.hpp"
-#include "library/testing.hpp"
+#include "support/hub_call.hpp"
+#include "support/installed_examples.hpp"
 
 namespace hub {
 namespace {

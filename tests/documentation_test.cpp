@@ -5,13 +5,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "hub_call.hpp"
 #include "operations/operation_lock.hpp"
 #include "packages/documentation.hpp"
 #include "packages/documentation_install.hpp"
-#include "packages/testing.hpp"
-#include "platform/testing.hpp"
 #include "registry/registry_updates.hpp"
+#include "support/hub_call.hpp"
+#include "support/package_examples.hpp"
+#include "support/sandbox.hpp"
 
 namespace hub {
 namespace {

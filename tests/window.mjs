@@ -25,14 +25,26 @@ export const makeProfile = () => {
   const folder = mkdtempSync(join(tmpdir(), 'hub-window-'))
   execFileSync(join(root, 'scripts/demo-profile'), [folder])
   const environment = { LOCALAPPDATA: join(folder, 'local'), APPDATA: join(folder, 'roaming') }
-  return { folder, environment, remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }) }
+  return {
+    folder,
+    environment,
+    remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }),
+  }
 }
 
 /**
  * Opens the window on a new profile, or on a given one, which then stays. `settings` go to the page's storage before it
  * is used. The Hub draws without the graphics driver, and so does its window here, unless `pictures` are to be taken.
  */
-export const openWindow = async ({ width = 1280, height = 820, settings, profile, args = [], environment, pictures } = {}) => {
+export const openWindow = async ({
+  width = 1280,
+  height = 820,
+  settings,
+  profile,
+  args = [],
+  environment,
+  pictures,
+} = {}) => {
   const { environment: folders, remove } = profile ?? makeProfile()
   const port = await freePort()
   const drawing = pictures ? {} : { WEBKIT_DISABLE_COMPOSITING_MODE: '1' }
@@ -72,7 +84,8 @@ export const openWindow = async ({ width = 1280, height = 820, settings, profile
     for (;;) {
       const value = await script(code, ...args)
       if (value) return value
-      if (Date.now() > end) throw new Error(`Waited in vain for ${code} ${args}.\n${await script(() => document.body.innerText)}`)
+      if (Date.now() > end)
+        throw new Error(`Waited in vain for ${code} ${args}.\n${await script(() => document.body.innerText)}`)
       await wait(20)
     }
   }
@@ -94,7 +107,10 @@ export const openWindow = async ({ width = 1280, height = 820, settings, profile
           {
             type: 'key',
             id: 'keyboard',
-            actions: [...text].flatMap((value) => [{ type: 'keyDown', value }, { type: 'keyUp', value }]),
+            actions: [...text].flatMap((value) => [
+              { type: 'keyDown', value },
+              { type: 'keyUp', value },
+            ]),
           },
         ],
       }),
@@ -110,7 +126,9 @@ export const openWindow = async ({ width = 1280, height = 820, settings, profile
   }
   await hub.resize({ width, height })
   if (settings) {
-    await script((entries) => entries.forEach(([key, value]) => localStorage.setItem(key, value)), Object.entries(settings))
+    await script((entries) => {
+      for (const [key, value] of entries) localStorage.setItem(key, value)
+    }, Object.entries(settings))
     await hub.reload()
   }
   await find('nav button')

@@ -1,9 +1,10 @@
 import './theme/base.css'
-import './shell/frame.css'
-import './shell/overlays.css'
+import './app/frame.css'
+import './app/overlays.css'
+import './theme/notices.css'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
-import { HubApp } from './shell/HubApp'
+import { HubApp } from './app/HubApp'
 import { syncWindowTheme } from './theme/window-theme'
 
 syncWindowTheme()

@@ -6,7 +6,7 @@ import { liveries } from './liveries.mjs'
 import { scenery } from './scenery.mjs'
 import { utilities } from './utilities.mjs'
 
-const typed = (type, addons) => addons.map(addon => ({ type, ...addon }))
+const typed = (type, addons) => addons.map((addon) => ({ type, ...addon }))
 const kinds = [
   typed('scenery', scenery),
   typed('aircraft', aircraft),
@@ -15,8 +15,8 @@ const kinds = [
 ]
 
 // One of each kind in turn, so that every page of the catalogue has some of everything.
-export const addons = Array.from({ length: Math.max(...kinds.map(kind => kind.length)) }, (_, i) =>
-  kinds.map(kind => kind[i]),
+export const addons = Array.from({ length: Math.max(...kinds.map((kind) => kind.length)) }, (_, i) =>
+  kinds.map((kind) => kind[i]),
 )
   .flat()
   .filter(Boolean)

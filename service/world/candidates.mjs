@@ -3,7 +3,7 @@
 import { addons } from './addons.mjs'
 import { both } from './targets.mjs'
 
-const next = (slug, changes) => ({ ...addons.find(addon => addon.slug === slug), ...changes })
+const next = (slug, changes) => ({ ...addons.find((addon) => addon.slug === slug), ...changes })
 
 export const candidates = [
   next('courlis-21', {

@@ -2,7 +2,7 @@
 
 import { invented } from './identity.mjs'
 
-const folderWord = text => text.normalize('NFD').replace(/[^A-Za-z0-9]+/g, '')
+const folderWord = (text) => text.normalize('NFD').replace(/[^A-Za-z0-9]+/g, '')
 const config = (title, sections) =>
   `; ${title}\n${Object.entries(sections)
     .map(
@@ -22,7 +22,7 @@ const reviewed = {
     reviewed: 'script',
     data: `// ${name}\nexport const refresh = hud => hud.draw(Date.now())\n`,
   }),
-  webassembly: path => ({ path, reviewed: 'webassembly', data: Buffer.from('0061736d01000000', 'hex') }),
+  webassembly: (path) => ({ path, reviewed: 'webassembly', data: Buffer.from('0061736d01000000', 'hex') }),
 }
 
 const makers = {
@@ -60,7 +60,7 @@ const makers = {
       },
       { path: `${folder}/model/${folderWord(name)}.bin`, data: invented(`${slug} model`, size * 0.3) },
       { path: `${texture}/texture.cfg`, data: config(name, { fltsim: { 'fallback.1': '..\\..\\..\\..\\texture' } }) },
-      ...skins.map(path => ({ path, data: invented(slug + path, size * 0.175) })),
+      ...skins.map((path) => ({ path, data: invented(slug + path, size * 0.175) })),
       ...(active
         ? [
             reviewed.script(`html_ui/Pages/VCockpit/Instruments/${folderWord(name)}/panel.js`, name),
@@ -129,7 +129,7 @@ const makers = {
 const contentTypes = { aircraft: 'AIRCRAFT', scenery: 'SCENERY', livery: 'LIVERY', utility: 'MISC' }
 
 // The simulator's clock: tenths of microseconds since 1601.
-const fileTime = date => (Date.parse(date) / 1000 + 11644473600) * 1e7
+const fileTime = (date) => (Date.parse(date) / 1000 + 11644473600) * 1e7
 
 // One simulator package: its own files, then the manifest and the layout that the simulator reads.
 export function simulatorPackage({ type, name, author, version, updatedAt, brief, ...more }) {

@@ -2,7 +2,7 @@
 
 import { asLines } from './texts.mjs'
 
-const escaped = text =>
+const escaped = (text) =>
   text
     .replaceAll('’', '\x92')
     .replaceAll('œ', '\x9c')
@@ -11,7 +11,7 @@ const escaped = text =>
 // A PDF of one page: a title, then text.
 function pdf(title, text) {
   const lines = asLines(text, 82)
-    .map(line => `(${escaped(line)}) Tj T*`)
+    .map((line) => `(${escaped(line)}) Tj T*`)
     .join(' ')
   const page = `BT /F1 22 Tf 60 770 Td (${escaped(title)}) Tj /F1 11 Tf 0 -40 Td 16 TL ${lines} ET`
   const objects = [

@@ -1,7 +1,7 @@
 // Further add-ons without end, for catalogues of any size: small packages, with pictures from a common stock.
 
-import { random } from './art/draw.mjs'
 import { palettes, scenesFor } from './art/artwork.mjs'
+import { random } from './art/draw.mjs'
 import { both, newer, older } from './targets.mjs'
 
 const starts = [

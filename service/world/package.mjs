@@ -6,15 +6,15 @@ import { uuid } from './identity.mjs'
 import { manuals } from './manuals.mjs'
 import { zip } from './zip.mjs'
 
-export const simulatorOf = target => target.slice(0, 9) // "msfs-2024-community2024" is of "msfs-2024"
-const under = (folder, files) => files.map(file => ({ ...file, path: `${folder}/${file.path}` }))
+export const simulatorOf = (target) => target.slice(0, 9) // "msfs-2024-community2024" is of "msfs-2024"
+const under = (folder, files) => files.map((file) => ({ ...file, path: `${folder}/${file.path}` }))
 const required = ['manifest.json', 'layout.json']
-const digestOf = (files, path) => sha256(files.find(file => file.path === path).data)
+const digestOf = (files, path) => sha256(files.find((file) => file.path === path).data)
 
 // The operations that copy a package folder by folder, so that none lies inside another.
 function copies(files, source, target, destination, more = {}) {
   const tops = new Set(files.map(({ path }) => path.split('/')[0]))
-  return [...tops].map(top => {
+  return [...tops].map((top) => {
     const file = files.find(({ path }) => path === top)
     return {
       operation: file ? 'copy-file' : 'copy-tree',
@@ -53,22 +53,22 @@ const profiles = {
   'install-recipe-1'(release) {
     const { folder, ...content } = release.folders[0]
     const common = simulatorPackage({ ...release, ...content })
-    const installed = release.targets.flatMap(target =>
-      required.map(path => ({ phase: 'installed', path, target, sha256: digestOf(common, path) })),
+    const installed = release.targets.flatMap((target) =>
+      required.map((path) => ({ phase: 'installed', path, target, sha256: digestOf(common, path) })),
     )
     return {
       files: under('common', common),
       contract: {
         rootFolder: folder,
         ...recipe(release, {
-          operations: release.targets.flatMap(target => copies(common, 'common', target, folder)),
+          operations: release.targets.flatMap((target) => copies(common, 'common', target, folder)),
           requiredFiles: [{ phase: 'source', path: 'common/manifest.json' }, ...installed],
         }),
       },
     }
   },
 
-  'tvpkg-2': release => mapped(release),
+  'tvpkg-2': (release) => mapped(release),
 
   'install-recipe-2'(release) {
     const { files, contract, documentation, folders } = mapped(release)
@@ -93,7 +93,7 @@ function mapped(release) {
     for (const target of targets) {
       packageMappings.push({ source: `${root}/${folder}`, sourceId, target, destination: folder })
       requiredFiles.push(
-        ...required.map(path => ({
+        ...required.map((path) => ({
           phase: 'installed',
           path: `${folder}/${path}`,
           target,
@@ -153,7 +153,7 @@ export function makePackage(release, candidate) {
     archive: zip(
       [
         { path: '_talvena/canonical-package-manifest.json', data: manifest },
-        ...folders.map(path => ({ path, data: '' })),
+        ...folders.map((path) => ({ path, data: '' })),
         ...files,
       ],
       !release.brief,

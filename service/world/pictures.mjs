@@ -17,7 +17,7 @@ const waiting = []
 
 async function convert(program, options, input) {
   if (free) free--
-  else await new Promise(turn => waiting.push(turn))
+  else await new Promise((turn) => waiting.push(turn))
   try {
     const converter = spawn(program, options, { stdio: ['pipe', 'pipe', 'inherit'] })
     converter.stdin.end(input)

@@ -5,7 +5,7 @@ import { sha256, signature } from '../signing.mjs'
 import { uuid } from './identity.mjs'
 import { simulatorOf } from './package.mjs'
 
-const simulator = target => ({
+const simulator = (target) => ({
   family: 'microsoft-flight-simulator',
   release: simulatorOf(target).slice(-4),
   installationRoot: target.endsWith('community2024') ? 'community2024' : 'community',

@@ -1,11 +1,12 @@
 // The add-ons' descriptions: paragraphs between blank lines; one whose lines begin with "- " is a list.
 
-const blocks = text => text.split('\n\n').map(block => (block.startsWith('- ') ? block.slice(2).split('\n- ') : block))
+const blocks = (text) =>
+  text.split('\n\n').map((block) => (block.startsWith('- ') ? block.slice(2).split('\n- ') : block))
 
-export const asHtml = text =>
+export const asHtml = (text) =>
   blocks(text)
-    .map(block =>
-      Array.isArray(block) ? `<ul>${block.map(item => `<li>${item}</li>`).join('')}</ul>` : `<p>${block}</p>`,
+    .map((block) =>
+      Array.isArray(block) ? `<ul>${block.map((item) => `<li>${item}</li>`).join('')}</ul>` : `<p>${block}</p>`,
     )
     .join('')
 
@@ -13,7 +14,7 @@ export const asHtml = text =>
 export function asLines(text, width) {
   const lines = []
   for (const block of blocks(text)) {
-    for (const item of Array.isArray(block) ? block.map(item => `- ${item}`) : [block]) {
+    for (const item of Array.isArray(block) ? block.map((item) => `- ${item}`) : [block]) {
       lines.push('')
       for (const word of item.split(' ')) {
         if (lines.at(-1).length + word.length > width) lines.push('')

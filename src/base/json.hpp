@@ -83,7 +83,7 @@ enum class Layout { compact, indented };
 Result<Json> parse_json(std::string_view text, Repeats = Repeats::kept);
 
 /// The same for documents from outside, with the label's messages: size, syntax, trailing data, in that order.
-Result<Json> parse_bounded_json(std::string_view bytes, std::size_t most, std::string_view label);
+Result<Json> parse_bounded_json(std::string_view bytes, std::size_t max_size, std::string_view label);
 
 void write_json(std::string& out, const Json&, Layout = Layout::compact, int level = 0);
 void write_json_text(std::string& out, std::string_view text);

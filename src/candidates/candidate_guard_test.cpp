@@ -5,8 +5,8 @@
 #include <gtest/gtest.h>
 
 #include "base/limits.hpp"
-#include "platform/testing.hpp"
 #include "simulators/community_targets.hpp"
+#include "support/sandbox.hpp"
 
 namespace hub {
 namespace {

@@ -88,13 +88,13 @@ bool says_not_committed(HttpResponse& response) {
 }
 
 std::unexpected<Failure> unable_to_fetch(const Failure& failure) {
-  const auto kind = http_failure(failure);
+  const auto kind = failure.http;
   return fail(
       "Unable to fetch the Creator document: {}.",
       kind == HttpFailure::unreachable || kind == HttpFailure::timed_out ? "network unavailable" : "request failed");
 }
 
-Result<FetchedDocument> fetch_creator_document(const Url& url, std::size_t most, const std::string& entity_tag) {
+Result<FetchedDocument> fetch_creator_document(const Url& url, std::size_t max_size, const std::string& entity_tag) {
   HttpRequest request{.url = url, .headers = {{"Accept", "application/json"}, {"Cache-Control", "no-cache"}}};
   if (!entity_tag.empty()) request.headers.push_back({"If-None-Match", entity_tag});
   request.limits.whole = std::chrono::seconds(60);
@@ -105,9 +105,9 @@ Result<FetchedDocument> fetch_creator_document(const Url& url, std::size_t most,
     if (says_not_committed(*response)) return fail("creator_catalog_not_committed");
     return fail("Creator document service returned HTTP {}.", response->status());
   }
-  auto body = response->read_all(most);
+  auto body = response->read_all(max_size);
   if (!body) return unable_to_fetch(body.error());
-  if (!*body) return fail("Creator document exceeds the {} byte limit.", most);
+  if (!*body) return fail("Creator document exceeds the {} byte limit.", max_size);
   return FetchedDocument{.body = **std::move(body), .entity_tag = std::string(response->header("ETag").value_or(""))};
 }
 

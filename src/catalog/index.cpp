@@ -11,7 +11,7 @@
 namespace hub {
 namespace {
 
-constexpr std::size_t most_publications = 10000;
+constexpr std::size_t max_publications = 10000;
 
 Result<CompactPublicationDescriptor> read_descriptor(const Json& item) {
   CompactPublicationDescriptor descriptor;
@@ -31,7 +31,7 @@ Result<void> read_revocations(const Json& payload, CompactIndex& index) {
   std::unordered_map<std::string_view, CompactPublicationDescriptor*> by_id;
   for (auto& descriptor : index.publications)
     TRY(require_signed(by_id.emplace(descriptor.publication_id, &descriptor).second, "publications"));
-  TRY(const auto revoked, signed_list(payload, "revokedPublicationIds", 0, most_publications));
+  TRY(const auto revoked, signed_list(payload, "revokedPublicationIds", 0, max_publications));
   for (const auto& item : *revoked) {
     const auto* id = item.if_text();
     const auto found = id ? by_id.find(*id) : by_id.end();
@@ -60,7 +60,7 @@ Result<CompactIndex> read_index(const Json& document) {
   TRY(signed_text(*payload, "generatedAt", is_short_text<64>));
   TRY(signed_text(*payload, "legacyCatalogRawSha256", is_signed_digest));
   TRY(signed_text(*payload, "legacyCatalogCanonicalSha256", is_signed_digest));
-  TRY(const auto publications, signed_list(*payload, "publications", 0, most_publications));
+  TRY(const auto publications, signed_list(*payload, "publications", 0, max_publications));
   index.publications.reserve(publications->size());
   for (const auto& item : *publications) {
     TRY(auto descriptor, read_descriptor(item));

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "catalog/examples.hpp"
+#include "support/catalog_examples.hpp"
 
 namespace hub {
 namespace {

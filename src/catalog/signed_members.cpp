@@ -50,17 +50,17 @@ Result<std::optional<std::string>> optional_signed_text(const Json& object, std:
   return text;
 }
 
-Result<std::uint64_t> signed_number(const Json& object, std::string_view key, std::uint64_t least, std::uint64_t most) {
+Result<std::uint64_t> signed_number(const Json& object, std::string_view key, std::uint64_t min, std::uint64_t max) {
   const auto* member = object.find(key);
   const auto* number = member ? member->if_unsigned() : nullptr;
-  TRY(require_signed(number && *number >= least && *number <= most, key));
+  TRY(require_signed(number && *number >= min && *number <= max, key));
   return *number;
 }
 
-Result<const Json::Array*> signed_list(const Json& object, std::string_view key, std::size_t least, std::size_t most) {
+Result<const Json::Array*> signed_list(const Json& object, std::string_view key, std::size_t min, std::size_t max) {
   const auto* member = object.find(key);
   const auto* list = member ? member->if_array() : nullptr;
-  TRY(require_signed(list && list->size() >= least && list->size() <= most, key));
+  TRY(require_signed(list && list->size() >= min && list->size() <= max, key));
   return list;
 }
 

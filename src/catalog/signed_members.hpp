@@ -24,9 +24,9 @@ bool is_signed_folder_name(std::string_view text);
 /// The form with hyphens.
 bool is_uuid_text(std::string_view text);
 /// Something else than white space, and not too much of it.
-template <std::size_t most_characters>
+template <std::size_t max_characters>
 bool is_short_text(std::string_view text) {
-  return character_count(text) <= most_characters && !trim_white_space(text).empty();
+  return character_count(text) <= max_characters && !trim_white_space(text).empty();
 }
 
 /// The greatest whole number that every reader of JSON holds exactly.
@@ -35,8 +35,8 @@ inline constexpr std::uint64_t greatest_signed_number = (std::uint64_t{1} << 53)
 Result<std::string> signed_text(const Json& object, std::string_view key, TextRule* rule = is_any_text);
 /// Absent, not null, is what stands for nothing.
 Result<std::optional<std::string>> optional_signed_text(const Json& object, std::string_view key, TextRule* rule);
-Result<std::uint64_t> signed_number(const Json& object, std::string_view key, std::uint64_t least, std::uint64_t most);
-Result<const Json::Array*> signed_list(const Json& object, std::string_view key, std::size_t least, std::size_t most);
+Result<std::uint64_t> signed_number(const Json& object, std::string_view key, std::uint64_t min, std::uint64_t max);
+Result<const Json::Array*> signed_list(const Json& object, std::string_view key, std::size_t min, std::size_t max);
 
 /// For a rule that joins several members.
 inline Result<void> require_signed(bool good, std::string_view key) {

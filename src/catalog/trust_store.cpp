@@ -14,7 +14,7 @@
 namespace hub {
 namespace {
 
-constexpr std::size_t most_records = 8, most_publications = 64;
+constexpr std::size_t max_records = 8, max_publications = 64;
 constexpr std::string_view missing = "Catalog trust proof is missing; refresh the catalog before installing.",
                            expired = "Catalog trust proof has expired; refresh the catalog before installing.",
                            not_installable = "Addon is not installable in the verified catalog.";
@@ -72,7 +72,7 @@ CatalogTrustProof record_catalog_trust(const std::string& address, std::shared_p
     store.records.splice(store.records.begin(), store.records, known);
   else store.records.push_front({.trust_id = proof.trust_id, .index = std::move(index)});
   store.records.front().verified = CatalogTrustRecord::Clock::now();
-  if (store.records.size() > most_records) store.records.pop_back();
+  if (store.records.size() > max_records) store.records.pop_back();
   return proof;
 }
 
@@ -93,7 +93,7 @@ void record_verified_publication(std::string_view trust_id, std::shared_ptr<cons
   std::erase_if(publications, [&](const auto& known) {
     return known->descriptor.publication_id == publication->descriptor.publication_id;
   });
-  if (publications.size() == most_publications) publications.erase(publications.begin());
+  if (publications.size() == max_publications) publications.erase(publications.begin());
   publications.push_back(std::move(publication));
 }
 

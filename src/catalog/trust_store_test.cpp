@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/digest.hpp"
-#include "catalog/examples.hpp"
+#include "support/catalog_examples.hpp"
 
 namespace hub {
 namespace {

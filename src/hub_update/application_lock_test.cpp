@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/testing.hpp"
+#include "support/sandbox.hpp"
 
 namespace hub {
 namespace {

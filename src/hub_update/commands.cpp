@@ -7,19 +7,19 @@ namespace hub {
 std::vector<Command> hub_update_commands() {
   return {
       {.name = "check_verified_hub_update",
-       .breakdown = "La vérification des mises à jour a été interrompue.",
+       .exception_text = "La vérification des mises à jour a été interrompue.",
        .read = reads(not_built_yet)},
       {.name = "prepare_verified_hub_update",
-       .breakdown = "La préparation de la mise à jour a été interrompue.",
+       .exception_text = "La préparation de la mise à jour a été interrompue.",
        .read = reads(not_built_yet, request_as<PrepareRequest>)},
       {.name = "inspect_verified_hub_update",
-       .breakdown = "La vérification du fichier a été interrompue.",
+       .exception_text = "La vérification du fichier a été interrompue.",
        .read = reads(not_built_yet)},
       {.name = "reveal_verified_hub_update",
-       .breakdown = "Unable to open the update folder",
+       .exception_text = "Unable to open the update folder",
        .read = reads(not_built_yet)},
       {.name = "launch_verified_hub_update",
-       .breakdown = "La mise à jour a été interrompue avant le redémarrage.",
+       .exception_text = "La mise à jour a été interrompue avant le redémarrage.",
        .read = reads(not_built_yet)},
   };
 }

@@ -6,22 +6,22 @@ namespace hub {
 
 std::vector<Command> install_queue_commands() {
   return {
-      {.name = "get_hub_install_queue", .breakdown = "Queue unavailable", .read = reads(not_built_yet)},
+      {.name = "get_hub_install_queue", .exception_text = "Queue unavailable", .read = reads(not_built_yet)},
       {.name = "set_hub_install_queue_preferences",
-       .breakdown = "Queue unavailable",
+       .exception_text = "Queue unavailable",
        .read = reads(not_built_yet, request_as<QueuePreferences>)},
       {.name = "preview_hub_install_queue_targets",
-       .breakdown = "Queue unavailable",
+       .exception_text = "Queue unavailable",
        .read = reads(not_built_yet, Argument<std::string>{"id"})},
       {.name = "claim_hub_install_queue",
-       .breakdown = "Queue unavailable",
+       .exception_text = "Queue unavailable",
        .read = reads(not_built_yet, Argument<std::string>{"id"},
                      Argument<std::optional<std::vector<std::string>>>{"targetTokens"})},
       {.name = "check_hub_install_queue_target",
-       .breakdown = "Queue unavailable",
+       .exception_text = "Queue unavailable",
        .read = reads(not_built_yet, Argument<std::string>{"id"}, Argument<std::optional<std::string>>{"targetToken"})},
       {.name = "update_hub_install_queue",
-       .breakdown = "Queue unavailable",
+       .exception_text = "Queue unavailable",
        .read = reads(not_built_yet, request_as<QueueStatus>)},
   };
 }

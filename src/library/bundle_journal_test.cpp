@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "platform/kill_loop.hpp"
+#include "support/kill_loop.hpp"
 
 namespace hub {
 namespace {

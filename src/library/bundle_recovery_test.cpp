@@ -7,9 +7,9 @@
 #include "operations/operation_journal.hpp"
 #include "operations/operation_lock.hpp"
 #include "operations/package_recovery.hpp"
-#include "platform/kill_loop.hpp"
 #include "registry/install_manifest.hpp"
 #include "registry/registry_updates.hpp"
+#include "support/kill_loop.hpp"
 
 namespace hub {
 namespace {
@@ -207,7 +207,7 @@ std::string state_of(const fs::path& data) {
   return state;
 }
 
-Ordeal ordeal(Result<void> (*operation)(const fs::path&), const std::string& after) {
+CrashScenario scenario(Result<void> (*operation)(const fs::path&), const std::string& after) {
   return {.prepare = prepare,
           .operation = operation,
           .recovery = recover,
@@ -226,11 +226,11 @@ class BundleRecovery : public testing::Test {
 
 TEST_F(BundleRecovery, AnUpdateOfThreePackagesSurvives) {
   survive_every_interruption(
-      ordeal(update, "A/of-2=2 A/user/notes.txt=of A B/of-2=2 C/user/notes.txt=of C | A 2 | B 2 "));
+      scenario(update, "A/of-2=2 A/user/notes.txt=of A B/of-2=2 C/user/notes.txt=of C | A 2 | B 2 "));
 }
 
 TEST_F(BundleRecovery, ARemovalSurvives) {
-  survive_every_interruption(ordeal(uninstall, "A/user/notes.txt=of A C/user/notes.txt=of C "));
+  survive_every_interruption(scenario(uninstall, "A/user/notes.txt=of A C/user/notes.txt=of C "));
 }
 
 /// An update that was interrupted once A had moved to its backup.

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include "library/testing.hpp"
 #include "registry/registry_updates.hpp"
+#include "support/installed_examples.hpp"
 
 namespace hub {
 namespace {

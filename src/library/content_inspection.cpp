@@ -43,7 +43,7 @@ class InspectionBudget {
   Clock::time_point end_ = Clock::now() + std::chrono::seconds(4);
 };
 
-constexpr std::size_t most_dependencies = 64, most_listed = 8192, most_layout_entries = 100'000;
+constexpr std::size_t max_dependencies = 64, max_listed = 8192, max_layout_entries = 100'000;
 
 // ---- single entries ------------------------------------------------------------------------------------------------
 
@@ -75,15 +75,15 @@ Inspected<std::uint64_t> check_official_content_file(const fs::path& file) {
   return status->size;
 }
 
-Inspected<Json> read_official_package_metadata(const fs::path& file, std::size_t most) {
+Inspected<Json> read_official_package_metadata(const fs::path& file, std::size_t max_size) {
   constexpr std::string_view too_large = "Official metadata exceeds the native inspection limit.";
   TRY(require_local_content(file));
   TRY(const auto size, check_official_content_file(file));
-  if (size > most) return problem(unverifiable, "{}", too_large);
-  const auto bytes = read_file(file, most);
+  if (size > max_size) return problem(unverifiable, "{}", too_large);
+  const auto bytes = read_file(file, max_size);
   if (!bytes) return problem(unverifiable, "Unable to read official metadata: {}", bytes.error().message);
   if (!is_valid_utf8(*bytes)) return problem(incomplete, "Official metadata is not UTF-8 JSON.");
-  auto json = parse_bounded_json(*bytes, most, "official package metadata");
+  auto json = parse_bounded_json(*bytes, max_size, "official package metadata");
   if (!json) return problem(incomplete, "{}", json.error().message);
   return *std::move(json);
 }
@@ -116,7 +116,7 @@ AddonMarkerInventory list_addon_markers(const fs::path& community, InspectionBud
   for (std::size_t listed = 0;; ++listed) {
     const auto entry = reader->next();
     if (entry && !*entry) return inventory;
-    if (!entry || !budget.consume() || listed == most_listed) return {{}, AddonMarkerInventory::failed};
+    if (!entry || !budget.consume() || listed == max_listed) return {{}, AddonMarkerInventory::failed};
     if ((*entry)->kind == EntryKind::other) inventory.state = AddonMarkerInventory::partial;
     if ((*entry)->kind == EntryKind::folder) add_marker(inventory, community / (*entry)->name);
   }
@@ -166,7 +166,7 @@ Inspected<void> find_in_store(const fs::path& store, const fs::path& packages_ro
     if (!entry) return problem(unverifiable, "Unable to inspect official package entry: {}", entry.error().message);
     if (!*entry) return {};
     TRY(budget.consume());
-    if (listed == most_listed)
+    if (listed == max_listed)
       return problem(unverifiable, "Official package listing exceeds the native inspection limit.");
     if (!ascii_case_insensitive_equals((*entry)->name, id)) continue;
     matches.push_back(store / (*entry)->name);
@@ -277,7 +277,7 @@ Inspected<void> check_official_package(const fs::path& community, std::string_vi
   TRY(check_official_manifest(package, id));
   TRY(const auto layout, read_official_package_metadata(package / "layout.json", 16 * limits::mib));
   const auto* entries = layout.find<Json::Array>("content");
-  if (!entries || entries->empty() || entries->size() > most_layout_entries)
+  if (!entries || entries->empty() || entries->size() > max_layout_entries)
     return problem(incomplete, "Official package layout is empty, invalid or exceeds the native inspection limit.");
   LayoutCheck check(package, id, budget);
   for (const auto& entry : *entries) TRY(check.check(entry));
@@ -315,7 +315,7 @@ std::vector<PrerequisiteCheckItem> inspect_required_simulator_content(
 
   const auto check = [&](std::size_t place) -> Inspected<void> {
     const auto& dependency = dependencies[place];
-    if (place >= most_dependencies) return problem(unverifiable, "Too many prerequisites for one local inspection.");
+    if (place >= max_dependencies) return problem(unverifiable, "Too many prerequisites for one local inspection.");
     TRY(budget.consume());
     if (dependency.kind == "addon") return check_addon(dependency, markers);
     if (dependency.kind == "sim-content")

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "library/testing.hpp"
+#include "support/installed_examples.hpp"
 
 namespace hub {
 namespace {

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "base/limits.hpp"
-#include "library/testing.hpp"
 #include "platform/user_folders.hpp"
+#include "support/installed_examples.hpp"
 
 namespace hub {
 namespace {

@@ -14,8 +14,7 @@ bool update_starting = false;
 
 Result<OperationActivity> OperationActivity::begin() {
   const std::lock_guard lock(gate);
-  if (update_starting)
-    return fail("La mise à jour du Hub va démarrer. Attendez sa fin avant de lancer une opération.");
+  if (update_starting) return fail("La mise à jour du Hub va démarrer. Attendez sa fin avant de lancer une opération.");
   ++running_operations;
   return OperationActivity();
 }

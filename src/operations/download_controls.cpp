@@ -20,7 +20,7 @@ struct DownloadControl {
 
 namespace {
 
-constexpr std::size_t most_controls = 32;
+constexpr std::size_t max_controls = 32;
 constexpr auto over_text = "This operation is no longer in its download phase.";
 
 struct Controls {
@@ -66,7 +66,7 @@ Result<DownloadControlHandle> register_download_control(std::string_view operati
   if (!is_operation_id(operation_id)) return fail("Invalid download operation identity.");
   const std::lock_guard hold(controls().guard);
   auto& known = controls().by_operation;
-  if (known.size() >= most_controls || known.contains(operation_id))
+  if (known.size() >= max_controls || known.contains(operation_id))
     return fail("A download control is already active or the limit was reached.");
   auto control = std::make_shared<DownloadControl>();
   known.emplace(operation_id, control);

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/json.hpp"
-#include "platform/testing.hpp"
+#include "support/sandbox.hpp"
 
 namespace hub {
 namespace {

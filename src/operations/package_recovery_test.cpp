@@ -6,7 +6,7 @@
 #include "operations/managed_folder.hpp"
 #include "operations/operation_history.hpp"
 #include "operations/operation_lock.hpp"
-#include "platform/kill_loop.hpp"
+#include "support/kill_loop.hpp"
 
 namespace hub {
 namespace {
@@ -125,7 +125,7 @@ Result<void> uninstall(const fs::path& data) {
   return clear_operation_journal(package.state);
 }
 
-Ordeal ordeal(Result<void> (*operation)(const fs::path&), const Tree& before, const Tree& after) {
+CrashScenario scenario(Result<void> (*operation)(const fs::path&), const Tree& before, const Tree& after) {
   return {
       .prepare =
           [=](const fs::path& data) {
@@ -153,13 +153,13 @@ Ordeal ordeal(Result<void> (*operation)(const fs::path&), const Tree& before, co
 }
 
 TEST(PackageRecovery, AnUpdateSurvives) {
-  survive_every_interruption(ordeal(update, with_user_files(old_version), with_user_files(new_version)));
+  survive_every_interruption(scenario(update, with_user_files(old_version), with_user_files(new_version)));
 }
 
-TEST(PackageRecovery, AFirstInstallSurvives) { survive_every_interruption(ordeal(update, {}, new_version)); }
+TEST(PackageRecovery, AFirstInstallSurvives) { survive_every_interruption(scenario(update, {}, new_version)); }
 
 TEST(PackageRecovery, ARemovalSurvives) {
-  survive_every_interruption(ordeal(uninstall, with_user_files(old_version), user_files));
+  survive_every_interruption(scenario(uninstall, with_user_files(old_version), user_files));
 }
 
 TEST(PackageRecovery, WhatAnotherProgramPutInPlaceIsKept) {

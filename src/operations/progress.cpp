@@ -10,7 +10,7 @@ namespace hub {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr std::chrono::milliseconds pace{50}, haste{250};  // a few events may come at once, as between short steps
+constexpr std::chrono::milliseconds pace{50}, burst{250};  // a few events may come at once, as between short steps
 
 struct CancelledOperations {
   std::mutex guard;
@@ -53,7 +53,7 @@ void emit_install_progress(InstallProgressReporter& reporter, InstallProgressEve
   const auto now = Clock::now();
   if (!new_stage && now < reporter.next_) return;
   reporter.send_held_back();
-  reporter.next_ = std::max(reporter.next_, now - haste) + pace;
+  reporter.next_ = std::max(reporter.next_, now - burst) + pace;
 }
 
 Result<void> cancel_install_operation(std::string_view operation_id) {

@@ -8,8 +8,8 @@
 namespace hub {
 namespace {
 
-constexpr std::uint64_t most_in_generation = 262'144;
-constexpr std::size_t most_in_line = 4096;
+constexpr std::uint64_t max_generation_bytes = 262'144;
+constexpr std::size_t max_line_bytes = 4096;
 
 fs::path with_suffix(fs::path path, std::string_view suffix) { return path += suffix; }
 
@@ -50,10 +50,10 @@ Result<void> make_room(const fs::path& log, std::size_t for_line) {
   const auto previous = with_suffix(log, ".1"), oldest = with_suffix(log, ".2");
   for (const auto& generation : {log, previous, oldest}) {
     TRY(const auto size, log_size(generation));
-    if (size.value_or(0) > most_in_generation) TRY(remove_log(generation));
+    if (size.value_or(0) > max_generation_bytes) TRY(remove_log(generation));
   }
   TRY(const auto size, log_size(log));
-  if (size.value_or(0) + for_line <= most_in_generation) return {};
+  if (size.value_or(0) + for_line <= max_generation_bytes) return {};
   TRY(remove_log(oldest));
   TRY(age_log(previous, oldest));
   return age_log(log, previous);
@@ -65,7 +65,7 @@ Result<void> append_support_log_line(const fs::path& log, std::optional<std::str
   std::string line;
   write_json(line, sorted_by_key(std::move(record)));
   line += '\n';
-  if (line.size() > most_in_line) return fail("Support diagnostic exceeds the size limit.");
+  if (line.size() > max_line_bytes) return fail("Support diagnostic exceeds the size limit.");
 
   const auto folder = log.parent_path();
   if (folder.empty()) return fail("Support log folder is unavailable.");

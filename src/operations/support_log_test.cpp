@@ -5,7 +5,7 @@
 #include <sstream>
 
 #include "operations/operation_history.hpp"
-#include "platform/testing.hpp"
+#include "support/sandbox.hpp"
 
 namespace hub {
 namespace {

@@ -1,4 +1,4 @@
-#include "packages/any_bytes.hpp"
+#include "support/any_bytes.hpp"
 
 #include <gtest/gtest.h>
 

@@ -18,7 +18,7 @@ std::vector<Result<std::string>> read_first_bytes(const ZipArchive& archive) {
   std::vector<Result<std::string>> first_bytes(entries.size());
   const auto read_all = on_all_cores(entries.size(), [&] {
     return [&, reader = ZipReader(archive)](std::size_t i) mutable -> Result<void> {
-      if (entries[i].obstacle || entries[i].is_folder()) return {};
+      if (entries[i].unreadable_reason || entries[i].is_folder()) return {};
       if (auto found = reader.peek(entries[i], signature_bytes)) first_bytes[i] = std::string(*found);
       else first_bytes[i] = std::unexpected(std::move(found).error());
       return {};
@@ -83,7 +83,7 @@ class Scan {
 
   Result<void> take_mapped_source(std::size_t index, SourceInventory& sources) {
     const auto& entry = archive_.entries()[index];
-    if (entry.obstacle) return fail("Unable to read ZIP entry: {}", entry.obstacle);
+    if (entry.unreadable_reason) return fail("Unable to read ZIP entry: {}", entry.unreadable_reason);
     if (entry.is_folder()) return {};
     if (entry.link) return fail("Encrypted entries and links are not allowed: {}.", entry.name);
     const auto path = normalize_managed_relative_path(entry.name);
@@ -109,7 +109,7 @@ class Scan {
  private:
   /// The normal path; empty for a folder, which needs no judgement.
   static Result<std::string> open_entry(const ZipEntry& entry) {
-    if (entry.obstacle) return fail("Unable to read ZIP entry: {}", entry.obstacle);
+    if (entry.unreadable_reason) return fail("Unable to read ZIP entry: {}", entry.unreadable_reason);
     if (entry.is_folder()) return "";
     if (entry.link) return fail("ZIP links are not allowed: {}.", entry.name);
     auto path = normalize_managed_relative_path(entry.name);
@@ -142,8 +142,8 @@ class Scan {
   Result<void> add_size(const ZipEntry& entry) {
     if (__builtin_add_overflow(totals_.size, entry.size, &totals_.size))
       return fail("ZIP uncompressed size exceeds the supported integer range.");
-    if (totals_.size > most_package_bytes)
-      return fail("ZIP exceeds the {} byte uncompressed size limit.", most_package_bytes);
+    if (totals_.size > max_package_bytes)
+      return fail("ZIP exceeds the {} byte uncompressed size limit.", max_package_bytes);
     return {};
   }
 
@@ -166,8 +166,8 @@ class Scan {
 };
 
 Result<void> check_entry_count(const ZipArchive& archive) {
-  if (archive.entries().size() > most_package_entries)
-    return fail("ZIP contains too many entries (maximum {}).", most_package_entries);
+  if (archive.entries().size() > max_package_entries)
+    return fail("ZIP contains too many entries (maximum {}).", max_package_entries);
   return {};
 }
 

@@ -10,21 +10,21 @@
 namespace hub {
 namespace {
 
-constexpr std::size_t most_bytes = 16777216;
+constexpr std::size_t max_bytes = 16777216;
 
 // ---- finding and proving it ----------------------------------------------------------------------------------------
 
 Result<const ZipEntry*> find_manifest_entry(const ZipArchive& archive) {
   const ZipEntry* found = nullptr;
   for (const auto& entry : archive.entries()) {
-    if (entry.obstacle) return fail("Unable to inspect package metadata entry: {}", entry.obstacle);
+    if (entry.unreadable_reason) return fail("Unable to inspect package metadata entry: {}", entry.unreadable_reason);
     if (entry.is_folder()) continue;
     const auto path = normalize_managed_relative_path(entry.name);
     if (!path) return fail("Unsafe package metadata path: {}.", entry.name);
     if (path != canonical_manifest_name) continue;
     if (found) return fail("Package contains more than one canonical manifest metadata entry.");
     if (entry.link) return fail("Canonical manifest metadata must be an unencrypted regular file.");
-    if (entry.size > most_bytes) return fail("Canonical manifest exceeds the native size limit.");
+    if (entry.size > max_bytes) return fail("Canonical manifest exceeds the native size limit.");
     found = &entry;
   }
   if (!found) return fail("Signed package is missing its canonical manifest at {}.", canonical_manifest_name);
@@ -40,7 +40,7 @@ Result<std::string> read_manifest_text(const ZipArchive& archive, const ZipEntry
   for (;;) {
     TRY(const auto piece, reader.next().or_say(unreadable));
     if (piece.empty()) return text;
-    if (text.size() + piece.size() > most_bytes) return fail("Canonical manifest exceeds the native size limit.");
+    if (text.size() + piece.size() > max_bytes) return fail("Canonical manifest exceeds the native size limit.");
     text += piece;
   }
 }
@@ -156,7 +156,7 @@ Result<CanonicalManifestFiles> read_files(const Json& root, std::string_view roo
   const auto* member = root.find("files");
   const auto* list = member ? member->if_array() : nullptr;
   if (!list) return fail("Canonical manifest files must be an array.");
-  if (list->empty() || list->size() > most_package_entries)
+  if (list->empty() || list->size() > max_package_entries)
     return fail("Canonical manifest file inventory has an invalid size.");
 
   CanonicalManifestFiles files;
@@ -225,7 +225,7 @@ Result<std::optional<CanonicalPackageManifest>> read_canonical_package_manifest(
 Result<CanonicalPackageManifest> parse_canonical_manifest(std::string_view text, const PackageIdentity& identity,
                                                           const SignedInstallAuthorization& authorization) {
   if (!is_valid_utf8(text)) return fail("Canonical manifest must be UTF-8 JSON.");
-  TRY(const auto root, parse_bounded_json(text, most_bytes, "Canonical manifest"));
+  TRY(const auto root, parse_bounded_json(text, max_bytes, "Canonical manifest"));
   if (!root.if_object()) return fail("Canonical manifest root must be an object.");
   TRY(const bool second_version, read_schema(root));
   TRY(check_identity(root, identity));

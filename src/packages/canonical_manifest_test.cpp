@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "packages/testing.hpp"
+#include "support/package_examples.hpp"
 
 namespace hub {
 namespace {

@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::string_view_literals;
 
-constexpr std::size_t most_characters = 240, most_components = 32;
+constexpr std::size_t max_characters = 240, max_components = 32;
 constexpr std::uint64_t total_ratio = 200;
 constexpr std::uint64_t ratio_matters_from = 128 << 20;  // but for strict packages, where it always does
 
@@ -41,8 +41,8 @@ bool lies_below(std::string_view path, std::initializer_list<std::string_view> f
 bool is_normal(std::string_view path) { return normalize_managed_relative_path(path) == path; }
 
 bool exceeds_ratio(std::uint64_t size, std::uint64_t packed_size, std::uint64_t ratio) {
-  std::uint64_t most;
-  return size && !__builtin_mul_overflow(packed_size, ratio, &most) && size > most;
+  std::uint64_t max_size;
+  return size && !__builtin_mul_overflow(packed_size, ratio, &max_size) && size > max_size;
 }
 
 bool has_text(const Json& object, std::string_view key, std::string_view expected) {
@@ -65,12 +65,12 @@ ContentPolicyMode mode_for(FileReviewClass review_class) {
 
 Result<void> check_entry_limits(std::string_view path, std::uint64_t size, std::uint64_t packed_size,
                                 ContentPolicyMode mode) {
-  if (character_count(path) > most_characters)
-    return fail("ZIP path exceeds the {} character limit: {}.", most_characters, path);
-  if (std::ranges::count(path, '/') >= static_cast<std::ptrdiff_t>(most_components))
-    return fail("ZIP path exceeds the {} component depth limit: {}.", most_components, path);
-  if (size > most_entry_bytes)
-    return fail("ZIP entry exceeds the {} byte single-file limit: {}.", most_entry_bytes, path);
+  if (character_count(path) > max_characters)
+    return fail("ZIP path exceeds the {} character limit: {}.", max_characters, path);
+  if (std::ranges::count(path, '/') >= static_cast<std::ptrdiff_t>(max_components))
+    return fail("ZIP path exceeds the {} component depth limit: {}.", max_components, path);
+  if (size > max_entry_bytes)
+    return fail("ZIP entry exceeds the {} byte single-file limit: {}.", max_entry_bytes, path);
   const bool strict = mode == ContentPolicyMode::strict;
   const std::uint64_t ratio = strict ? 500 : 200;
   const bool matters = strict || size >= ratio_matters_from || !packed_size;
@@ -177,12 +177,12 @@ Result<void> add_entry_sizes(PayloadTotals& totals, std::uint64_t size, std::uin
   if (__builtin_add_overflow(totals.size, size, &totals.size)) return fail("ZIP uncompressed size overflow.");
   if (__builtin_add_overflow(totals.packed_size, packed_size, &totals.packed_size))
     return fail("ZIP compressed size overflow.");
-  if (totals.size > most_package_bytes) return fail("ZIP exceeds the total uncompressed size limit.");
+  if (totals.size > max_package_bytes) return fail("ZIP exceeds the total uncompressed size limit.");
   return {};
 }
 
 Result<void> check_total_payload_limits(const PayloadTotals& totals) {
-  if (totals.size > most_package_bytes) return fail("ZIP exceeds the total uncompressed size limit.");
+  if (totals.size > max_package_bytes) return fail("ZIP exceeds the total uncompressed size limit.");
   if (exceeds_ratio(totals.size, totals.packed_size, total_ratio))
     return fail("ZIP payload exceeds the {}:1 total compression ratio limit.", total_ratio);
   return {};

@@ -8,9 +8,9 @@
 
 namespace hub {
 
-inline constexpr std::uint64_t most_package_entries = 200000;
-inline constexpr std::uint64_t most_entry_bytes = 12884901888;    // 12 GiB
-inline constexpr std::uint64_t most_package_bytes = 25769803776;  // 24 GiB
+inline constexpr std::uint64_t max_package_entries = 200000;
+inline constexpr std::uint64_t max_entry_bytes = 12884901888;    // 12 GiB
+inline constexpr std::uint64_t max_package_bytes = 25769803776;  // 24 GiB
 
 enum class ContentPolicyMode {
   strict,        // no scripts and programs at all

@@ -37,8 +37,8 @@ TEST(ContentPolicy, KnowsABombByItsSizes) {
                {501, 1, false, true},
                {128 * mib, 128 * mib / 200 + 1, true, true},
                {128 * mib, 128 * mib / 200, true, false},
-               {most_entry_bytes, ~0ull, true, true},
-               {most_entry_bytes + 1, ~0ull, false, false}};
+               {max_entry_bytes, ~0ull, true, true},
+               {max_entry_bytes + 1, ~0ull, false, false}};
   for (const auto& [size, packed, in_strict, in_simulator] : cases) {
     EXPECT_EQ(check_entry_limits("a", size, packed, strict).has_value(), in_strict) << size << " from " << packed;
     EXPECT_EQ(check_entry_limits("a", size, packed, simulator).has_value(), in_simulator) << size << " from " << packed;

@@ -73,8 +73,8 @@ Result<const Json::Array*> read_list(const Json& section) {
   if (schema != "hub-documentation-1") return fail("Unsupported canonical documentation schema.");
   const auto* list = section.find("files")->if_array();
   if (!list) return fail("Canonical documentation files must be an array.");
-  if (list->empty() || list->size() > most_documents)
-    return fail("Canonical documentation must contain between 1 and {} files.", most_documents);
+  if (list->empty() || list->size() > max_documents)
+    return fail("Canonical documentation must contain between 1 and {} files.", max_documents);
   return list;
 }
 
@@ -99,11 +99,11 @@ Result<std::optional<CanonicalDocumentationBinding>> read_canonical_documentatio
     if (found == files.end()) return fail("Canonical documentation source is absent from files[]: {}.", file.source);
     file.sha256 = lower_hex(found->second.sha256);
     file.byte_size = found->second.byte_size;
-    if (file.byte_size > most_document_bytes)
-      return fail("Canonical documentation file exceeds the {} byte limit: {}.", most_document_bytes, file.source);
+    if (file.byte_size > max_document_bytes)
+      return fail("Canonical documentation file exceeds the {} byte limit: {}.", max_document_bytes, file.source);
     total += file.byte_size;
-    if (total > most_documentation_bytes)
-      return fail("Canonical documentation exceeds the {} byte total limit.", most_documentation_bytes);
+    if (total > max_documentation_bytes)
+      return fail("Canonical documentation exceeds the {} byte total limit.", max_documentation_bytes);
     binding.push_back(std::move(file));
   }
   std::ranges::sort(binding, {}, &CanonicalDocumentationFile::path);

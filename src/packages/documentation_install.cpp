@@ -15,14 +15,14 @@ struct CopiedDocument {
   std::string sha256;
 };
 
-Result<CopiedDocument> copy_content(ZipReader& reader, FileWriter& target, std::uint64_t most) {
+Result<CopiedDocument> copy_content(ZipReader& reader, FileWriter& target, std::uint64_t max_size) {
   CopiedDocument copied;
   Sha256 sum;
   for (;;) {
     TRY(const auto piece, reader.next().or_say("Unable to read Creator documentation: "));
     if (piece.empty()) break;
     copied.size += piece.size();
-    if (copied.size > most) return fail("Creator documentation exceeds its canonical size.");
+    if (copied.size > max_size) return fail("Creator documentation exceeds its canonical size.");
     copied.head += piece.substr(0, png_head_bytes - copied.head.size());
     copied.tail += piece.substr(piece.size() - std::min(piece.size(), png_tail_bytes));
     copied.tail.erase(0, copied.tail.size() - std::min(copied.tail.size(), png_tail_bytes));

@@ -6,9 +6,9 @@
 
 namespace hub {
 
-inline constexpr std::size_t most_documents = 64;
-inline constexpr std::uint64_t most_document_bytes = 52428800;        // 50 MiB
-inline constexpr std::uint64_t most_documentation_bytes = 262144000;  // 250 MiB
+inline constexpr std::size_t max_documents = 64;
+inline constexpr std::uint64_t max_document_bytes = 52428800;        // 50 MiB
+inline constexpr std::uint64_t max_documentation_bytes = 262144000;  // 250 MiB
 
 bool is_documentation_id(std::string_view text);
 bool is_documentation_role(std::string_view text);

@@ -14,7 +14,7 @@ namespace {
 using namespace std::string_view_literals;
 
 constexpr auto schema = "talvena-installed-documentation-1"sv;
-constexpr std::size_t most_manifest_bytes = 1048576, most_zone_bytes = 4096;
+constexpr std::size_t max_manifest_bytes = 1048576, max_zone_bytes = 4096;
 constexpr auto zone_attribute = "Zone.Identifier"sv;
 
 bool is_normal(std::string_view path) { return normalize_managed_relative_path(path) == path; }
@@ -22,8 +22,8 @@ bool is_normal(std::string_view path) { return normalize_managed_relative_path(p
 Result<std::string> read_manifest_text(const fs::path& file) {
   TRY(const auto found, inspect(file).or_say("Unable to inspect Creator documentation manifest: "));
   if (found.kind != EntryKind::file) return fail("Creator documentation manifest must be a regular file.");
-  if (found.size > most_manifest_bytes) return fail("Creator documentation manifest exceeds the size limit.");
-  return read_file(file, most_manifest_bytes).or_say("Unable to read Creator documentation manifest: ");
+  if (found.size > max_manifest_bytes) return fail("Creator documentation manifest exceeds the size limit.");
+  return read_file(file, max_manifest_bytes).or_say("Unable to read Creator documentation manifest: ");
 }
 
 Result<void> check_files(const std::vector<InstalledDocumentationFile>& files) {
@@ -34,13 +34,13 @@ Result<void> check_files(const std::vector<InstalledDocumentationFile>& files) {
       return fail("Creator documentation manifest contains an invalid id.");
     if (!is_normal(file.path)) return fail("Creator documentation manifest contains an unsafe path.");
     if (!is_passive_documentation_path(file.path) || !paths.insert(collision_key(file.path)).second ||
-        file.size_bytes > most_document_bytes || !is_documentation_role(file.role) ||
+        file.size_bytes > max_document_bytes || !is_documentation_role(file.role) ||
         !is_documentation_title(file.title))
       return fail("Creator documentation manifest contains an invalid file.");
     TRY(normalize_sha256_value(file.sha256));
     total += file.size_bytes;
   }
-  if (total > most_documentation_bytes) return fail("Creator documentation manifest exceeds the total size limit.");
+  if (total > max_documentation_bytes) return fail("Creator documentation manifest exceeds the total size limit.");
   return {};
 }
 
@@ -69,8 +69,8 @@ Result<void> check_markable(const fs::path& folder, const fs::path& document) {
 
 /// The marking, or what hinders it.
 Result<void> write_zone(const fs::path& document) {
-  auto present = read_attribute(document, zone_attribute, most_zone_bytes + 1);
-  if (!present && present.error().system_code == ERANGE) present = std::string(most_zone_bytes + 1, '?');
+  auto present = read_attribute(document, zone_attribute, max_zone_bytes + 1);
+  if (!present && present.error().system_code == ERANGE) present = std::string(max_zone_bytes + 1, '?');
   TRY(present);
   return write_attribute(document, zone_attribute,
                          fmt::format("[ZoneTransfer]\r\nZoneId={}\r\n", documentation_zone_id(present->value_or(""))));
@@ -122,7 +122,7 @@ Result<InstalledDocumentationManifest> read_installed_documentation_manifest(con
   TRY(const auto text, read_manifest_text(folder / documentation_manifest_name));
   TRY(auto manifest,
       parse_record<InstalledDocumentationManifest>(text).or_say("Creator documentation manifest is invalid: "));
-  if (manifest.schema_version != schema || manifest.files.empty() || manifest.files.size() > most_documents)
+  if (manifest.schema_version != schema || manifest.files.empty() || manifest.files.size() > max_documents)
     return fail("Creator documentation manifest is incompatible.");
   TRY(validate_folder_name(manifest.addon_id, "add-on id"));
   TRY(validate_folder_name(manifest.version, "version"));

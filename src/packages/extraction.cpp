@@ -56,7 +56,7 @@ class Progress {
   Result<void> add_bytes(std::size_t count) {
     const std::lock_guard hold(guard_);
     bytes_ += count;
-    if (bytes_ > most_package_bytes) return fail("ZIP exceeds the total uncompressed size limit.");
+    if (bytes_ > max_package_bytes) return fail("ZIP exceeds the total uncompressed size limit.");
     report();
     return {};
   }
@@ -104,7 +104,7 @@ struct Unpacker {
       TRY(const auto piece, reader.next().or_say("Unable to extract package file: "));
       if (piece.empty()) break;
       size += piece.size();
-      if (size > file.size_bytes || size > most_entry_bytes)
+      if (size > file.size_bytes || size > max_entry_bytes)
         return fail("ZIP entry exceeds its declared or allowed size: {}.", file.path);
       TRY(target.write(piece).or_say("Unable to write package file: "));
       sum.add(piece);
@@ -171,7 +171,7 @@ Result<OpenedPackage> open_package(const fs::path& archive, const PackageIdentit
 Result<FileReader> open_package_archive(const fs::path& archive) {
   TRY(auto file, FileReader::open(archive).or_say("Unable to open package ZIP: "));
   TRY(const auto status, file.status().or_say("Unable to inspect package ZIP: "));
-  if (status.size > most_entry_bytes) return fail("Transfer exceeds the {} byte limit.", most_entry_bytes);
+  if (status.size > max_entry_bytes) return fail("Transfer exceeds the {} byte limit.", max_entry_bytes);
   return file;
 }
 
@@ -198,10 +198,10 @@ Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const
 }
 
 Result<void> check_documentation_archive_limits(const ZipArchive& archive) {
-  if (archive.entries().size() > most_package_entries) return fail("ZIP contains too many entries.");
+  if (archive.entries().size() > max_package_entries) return fail("ZIP contains too many entries.");
   PayloadTotals totals;
   for (const auto& entry : archive.entries()) {
-    if (entry.obstacle) return fail("Unable to inspect ZIP entry: {}", entry.obstacle);
+    if (entry.unreadable_reason) return fail("Unable to inspect ZIP entry: {}", entry.unreadable_reason);
     if (entry.is_folder()) continue;
     TRY(check_entry_limits(entry.name, entry.size, entry.packed_size, ContentPolicyMode::simulator));
     TRY(add_entry_sizes(totals, entry.size, entry.packed_size));

@@ -5,8 +5,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "packages/testing.hpp"
-#include "platform/testing.hpp"
+#include "support/package_examples.hpp"
+#include "support/sandbox.hpp"
 
 namespace hub {
 namespace {

@@ -59,8 +59,8 @@ struct Expansion {
       return fail("Expanded install-recipe-1 contains a duplicate or case/Unicode-colliding destination: {}.",
                   destination);
     // Counted here and not at the end: a few thousand operations could each copy the whole archive.
-    if (files.size() == most_package_entries)
-      return fail("Expanded install-recipe-1 contains too many files (maximum {}).", most_package_entries);
+    if (files.size() == max_package_entries)
+      return fail("Expanded install-recipe-1 contains too many files (maximum {}).", max_package_entries);
     files.push_back({std::move(destination), source.listed->sha256, source.entry_index, source.size_bytes});
     return {};
   }

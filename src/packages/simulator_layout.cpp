@@ -9,7 +9,7 @@
 namespace hub {
 namespace {
 
-constexpr std::size_t most_manifest_bytes = 4194304, most_layout_bytes = 67108864;
+constexpr std::size_t max_manifest_bytes = 4194304, max_layout_bytes = 67108864;
 
 Result<void> check_manifest(const Json& manifest, const std::optional<std::string>& version) {
   if (!manifest.if_object()) return fail("MSFS manifest.json root must be an object.");
@@ -92,7 +92,7 @@ Result<void> check_layout(const Json& layout, const UnpackedFiles& files, bool s
   const auto* member = layout.find("content");
   const auto* content = member ? member->if_array() : nullptr;
   if (!content) return fail("MSFS layout.json content must be an array.");
-  if (content->size() > most_package_entries) return fail("MSFS layout.json contains too many entries.");
+  if (content->size() > max_package_entries) return fail("MSFS layout.json contains too many entries.");
   std::unordered_set<std::string> listed;
   listed.reserve(content->size());
   for (const auto& entry : *content) TRY(check_layout_entry(entry, files, strict, listed));
@@ -105,13 +105,13 @@ Result<void> check_layout(const Json& layout, const UnpackedFiles& files, bool s
 
 Result<void> validate_msfs_package_layout(const fs::path& package_folder, const std::optional<std::string>& version,
                                           const ManagedFileInventory& inventory) {
-  const auto read = [&](std::string_view name, std::size_t most) {
-    return read_bounded_json_file(find_simulator_file(package_folder, name, inventory), most,
+  const auto read = [&](std::string_view name, std::size_t max_size) {
+    return read_bounded_json_file(find_simulator_file(package_folder, name, inventory), max_size,
                                   fmt::format("MSFS {}", name));
   };
-  TRY(const auto manifest, read("manifest.json", most_manifest_bytes));
+  TRY(const auto manifest, read("manifest.json", max_manifest_bytes));
   TRY(check_manifest(manifest, version));
-  TRY(const auto layout, read("layout.json", most_layout_bytes));
+  TRY(const auto layout, read("layout.json", max_layout_bytes));
   TRY(const auto files, index_inventory(inventory));
   return check_layout(layout, files, version.has_value());
 }

@@ -166,22 +166,22 @@ void FolderReader::Close::operator()(void* stream) const { closedir(static_cast<
 
 // ---- reading -------------------------------------------------------------------------------------------------------
 
-Result<std::string> read_file(const fs::path& file, std::size_t most) {
+Result<std::string> read_file(const fs::path& file, std::size_t max_size) {
   TRY(auto reader, FileReader::open(file));
   TRY(const auto status, reader.status());
-  if (status.size > most) return system_failure(EFBIG);
+  if (status.size > max_size) return system_failure(EFBIG);
   std::string bytes;
   Result<std::size_t> outcome = 0;
   // One byte more than announced: the read that finds the end fits too, and so does a file that grew.
-  for (std::size_t have = 0, room = status.size + 1;; room *= 2) {
-    bytes.resize_and_overwrite(room, [&](char* buffer, std::size_t size) {
+  for (std::size_t have = 0, capacity = status.size + 1;; capacity *= 2) {
+    bytes.resize_and_overwrite(capacity, [&](char* buffer, std::size_t size) {
       outcome = reader.read(buffer + have, size - have);
       return have + outcome.value_or(0);
     });
     TRY(const auto got, outcome);
     have += got;
-    if (have > most) return system_failure(EFBIG);
-    if (have < room) return bytes;
+    if (have > max_size) return system_failure(EFBIG);
+    if (have < capacity) return bytes;
   }
 }
 
@@ -241,9 +241,9 @@ Result<HashedFile> hash_file_with_size(const fs::path& file) {
   }
 }
 
-Result<std::optional<std::string>> read_attribute(const fs::path& file, std::string_view name, std::size_t most) {
+Result<std::optional<std::string>> read_attribute(const fs::path& file, std::string_view name, std::size_t max_size) {
   TRY(const auto* const path, system_path(file));
-  std::string value(most, '\0');
+  std::string value(max_size, '\0');
   const auto size = lgetxattr(path, fmt::format("user.{}", name).c_str(), value.data(), value.size());
   if (size < 0) {
     if (errno == ENODATA) return std::nullopt;

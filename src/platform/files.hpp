@@ -69,8 +69,8 @@ class FolderReader {
 
 // ---- reading -------------------------------------------------------------------------------------------------------
 
-/// A regular file as a whole, links followed; more than `most` bytes fail with EFBIG.
-Result<std::string> read_file(const fs::path& file, std::size_t most);
+/// A regular file as a whole, links followed; more than `max_size` bytes fail with EFBIG.
+Result<std::string> read_file(const fs::path& file, std::size_t max_size);
 
 /// An open regular file that is read in pieces; folders, pipes and devices are refused unread. `link_refused`: a link
 /// in its place fails with ELOOP.
@@ -181,7 +181,7 @@ Result<void> set_modified(const fs::path& file, Instant when);
 
 /// A note of the user's programs that travels with the file, not in its content (an extended attribute `user.NAME`).
 /// Nothing when the file has none; the disk may not know them at all.
-Result<std::optional<std::string>> read_attribute(const fs::path& file, std::string_view name, std::size_t most);
+Result<std::optional<std::string>> read_attribute(const fs::path& file, std::string_view name, std::size_t max_size);
 Result<void> write_attribute(const fs::path& file, std::string_view name, std::string_view value);
 
 /// All that was written to the disk which holds this folder.

@@ -16,7 +16,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 std::unexpected<Failure> http_failed(HttpFailure kind, std::string_view message) {
-  return std::unexpected(Failure{std::string(message), static_cast<int>(kind)});
+  return std::unexpected(Failure{.message = std::string(message), .http = kind});
 }
 
 template <auto free>
@@ -186,8 +186,6 @@ struct HttpResponse::State {
   }
 };
 
-HttpFailure http_failure(const Failure& failure) { return static_cast<HttpFailure>(failure.system_code); }
-
 HttpResponse::HttpResponse(std::unique_ptr<State> state) : state_(std::move(state)) {}
 HttpResponse::HttpResponse(HttpResponse&&) noexcept = default;
 HttpResponse& HttpResponse::operator=(HttpResponse&&) noexcept = default;
@@ -225,12 +223,12 @@ Result<std::string_view> HttpResponse::read() {
   return state.given;
 }
 
-Result<std::optional<std::string>> HttpResponse::read_all(std::size_t most) {
+Result<std::optional<std::string>> HttpResponse::read_all(std::size_t max_size) {
   std::string body;
   while (true) {
     TRY(const auto bytes, read());
     if (bytes.empty()) return body;
-    if (bytes.size() > most - body.size()) return std::nullopt;
+    if (bytes.size() > max_size - body.size()) return std::nullopt;
     body += bytes;
   }
 }

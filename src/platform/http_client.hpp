@@ -37,10 +37,6 @@ struct HttpRequest {
   std::stop_token cancelled;  // ends the call within a fifth of a second, wherever it is
 };
 
-/// What went wrong, in Failure::system_code.
-enum class HttpFailure { unreachable = 1, certificate, timed_out, cut_short, cancelled, other };
-HttpFailure http_failure(const Failure& failure);
-
 /// An answer whose head has arrived and whose body is read on demand.
 class HttpResponse {
  public:
@@ -55,8 +51,8 @@ class HttpResponse {
 
   /// The next bytes, valid until the next call; empty at the end. A body shorter than its announced length fails.
   Result<std::string_view> read();
-  /// The rest of the body; nothing when it is longer than `most`.
-  Result<std::optional<std::string>> read_all(std::size_t most);
+  /// The rest of the body; nothing when it is longer than `max_size`.
+  Result<std::optional<std::string>> read_all(std::size_t max_size);
 
  private:
   friend Result<HttpResponse> send_request(HttpRequest);
@@ -65,6 +61,7 @@ class HttpResponse {
   std::unique_ptr<State> state_;
 };
 
+/// A failure of this call or of a read names its kind in `Failure::http`.
 Result<HttpResponse> send_request(HttpRequest request);
 
 }  // namespace hub

@@ -7,7 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "base/settings.hpp"
-#include "service_control.hpp"
+#include "support/service_control.hpp"
 
 namespace hub {
 namespace {
@@ -29,7 +29,7 @@ struct Outcome {
 Outcome fetch(HttpRequest request) {
   const auto start = Clock::now();
   Outcome outcome;
-  const auto fail_with = [&](const Failure& failure) { outcome.failure = http_failure(failure); };
+  const auto fail_with = [&](const Failure& failure) { outcome.failure = failure.http; };
   if (auto response = send_request(std::move(request)); !response) fail_with(response.error());
   else
     while (true) {
@@ -70,9 +70,9 @@ TEST_F(HttpClient, TellsFailuresApart) {
     EXPECT_EQ(outcome.received, received) << answer;
     EXPECT_LT(outcome.time, 10s) << answer;
   }
-  auto hurried = ask(settings::api_host);
-  hurried.limits.whole = 500ms;
-  EXPECT_EQ(fetch(std::move(hurried)).failure, HttpFailure::timed_out);
+  auto short_limit = ask(settings::api_host);
+  short_limit.limits.whole = 500ms;
+  EXPECT_EQ(fetch(std::move(short_limit)).failure, HttpFailure::timed_out);
 }
 
 TEST_F(HttpClient, TrustsNoOtherServer) {

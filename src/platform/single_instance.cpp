@@ -17,13 +17,13 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto patience = 10s;  // with a Hub that holds the lock but does not listen yet, or no longer
+constexpr auto timeout = 10s;  // with a Hub that holds the lock but does not listen yet, or no longer
 
 /// Closed at its end, and in child processes.
 class Socket {
  public:
   explicit Socket(int descriptor) : descriptor_(descriptor) {
-    const timeval limit{.tv_sec = patience.count(), .tv_usec = 0};
+    const timeval limit{.tv_sec = timeout.count(), .tv_usec = 0};
     setsockopt(descriptor_, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
   }
   Socket(const Socket&) = delete;
@@ -111,7 +111,7 @@ Answer hand_over(const Launch& launch, const fs::path& lock) {
 }  // namespace
 
 Result<std::optional<SingleInstance>> SingleInstance::begin(const fs::path& path, const Launch& launch) {
-  auto give_up = std::chrono::steady_clock::now() + patience;
+  auto give_up = std::chrono::steady_clock::now() + timeout;
   while (true) {
     auto lock = FileLock::try_now(path, LockMode::exclusive);
     if (lock) {
@@ -125,7 +125,7 @@ Result<std::optional<SingleInstance>> SingleInstance::begin(const fs::path& path
     if (!is_locked_elsewhere(lock.error())) return std::unexpected(lock.error());
     const auto answer = hand_over(launch, path);
     if (answer == Answer::taken) return std::nullopt;
-    if (answer == Answer::has_ended) give_up = std::chrono::steady_clock::now() + patience;
+    if (answer == Answer::has_ended) give_up = std::chrono::steady_clock::now() + timeout;
     if (std::chrono::steady_clock::now() > give_up) return fail("The Hub that runs already does not answer.");
     std::this_thread::sleep_for(20ms);
   }

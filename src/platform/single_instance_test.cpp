@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/testing.hpp"
+#include "support/sandbox.hpp"
 
 namespace hub {
 namespace {

@@ -181,7 +181,7 @@ void Window::State::create() {
   const auto changed = G_CALLBACK(+[](State* state) { state->apply_theme(); });
   g_signal_connect_swapped(desktop, "notify::gtk-theme-name", changed, this);
   if (gnome_style) g_signal_connect_swapped(gnome_style, "changed::color-scheme", changed, this);
-  gtk_widget_set_size_request(GTK_WIDGET(view), settings.least_width, settings.least_height);
+  gtk_widget_set_size_request(GTK_WIDGET(view), settings.min_width, settings.min_height);
   gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
   webkit_web_view_load_uri(view, page_origin);
   gtk_widget_show_all(window);

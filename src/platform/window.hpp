@@ -23,7 +23,7 @@ struct WindowSettings {
   std::string name;  // that of the program's desktop entry
   std::string title;
   int width = 0, height = 0;
-  int least_width = 0, least_height = 0;
+  int min_width = 0, min_height = 0;
   std::string light_background, dark_background;  // the page's own colours, as #rrggbb
   std::optional<Theme> theme;                     // else as the desktop
   fs::path storage, cache;                        // folders for what the page keeps, and for what may go at any time

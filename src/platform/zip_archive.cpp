@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::size_t whole = 8 << 20;    // entries up to this size are unpacked at once, which is much faster
 constexpr std::size_t block = 256 << 10;  // larger ones in pieces, so that memory has a bound
-constexpr std::size_t glance = 512;
+constexpr std::size_t peek_size = 512;
 
 /// The archive's file as libzip reads it. libzip keeps to itself where an entry's bytes lie; its first read tells.
 struct Source {
@@ -113,7 +113,7 @@ const char* locate(zip_t* zip, zip_uint64_t index, const zip_stat_t& found, cons
 
 ZipEntry describe(zip_t* zip, zip_uint64_t index, const Source& source) {
   zip_stat_t found;
-  if (zip_stat_index(zip, index, 0, &found) != 0) return {.obstacle = "Damaged directory entry"};
+  if (zip_stat_index(zip, index, 0, &found) != 0) return {.unreadable_reason = "Damaged directory entry"};
   zip_uint8_t system;
   zip_uint32_t attributes = 0;
   zip_file_get_external_attributes(zip, index, 0, &system, &attributes);
@@ -122,7 +122,7 @@ ZipEntry describe(zip_t* zip, zip_uint64_t index, const Source& source) {
                  .checksum = found.crc,
                  .deflated = found.comp_method == ZIP_CM_DEFLATE,
                  .link = (attributes >> 16 & 0xA000) == 0xA000};
-  entry.obstacle = locate(zip, index, found, source, entry);
+  entry.unreadable_reason = locate(zip, index, found, source, entry);
   return entry;
 }
 
@@ -156,15 +156,15 @@ Result<ZipArchive> ZipArchive::open(FileReader file) {
   for (zip_uint64_t i = 0; i < count; ++i) letters += name_of(zip.get(), i).size();
   archive.names_.reserve(letters);
   archive.entries_.reserve(count);
-  std::uint64_t room = status.size;
+  std::uint64_t unclaimed = status.size;
   for (zip_uint64_t i = 0; i < count; ++i) {
     auto& entry = archive.entries_.emplace_back(describe(zip.get(), i, source));
     const auto name = name_of(zip.get(), i);
     const auto at = archive.names_.insert(archive.names_.end(), name.begin(), name.end());
     entry.name = {std::to_address(at), name.size()};
     // Entries that share their bytes could unpack one gigabyte a hundred thousand times.
-    if (entry.packed_size > room) return fail("Its entries overlap");
-    room -= entry.packed_size;
+    if (entry.packed_size > unclaimed) return fail("Its entries overlap");
+    unclaimed -= entry.packed_size;
   }
   return archive;
 }
@@ -201,8 +201,8 @@ struct ZipReader::State {
     stream.avail_in = 0;
   }
 
-  Result<std::string_view> read_packed(std::uint64_t most) {
-    const auto size = static_cast<std::size_t>(std::min(most, left));
+  Result<std::string_view> read_packed(std::uint64_t max_size) {
+    const auto size = static_cast<std::size_t>(std::min(max_size, left));
     char* const bytes = packed.at_least(size);
     TRY(const auto got, file.read_at(position, bytes, size));
     if (got < size) return fail("The archive was cut off");
@@ -216,11 +216,11 @@ struct ZipReader::State {
     stream.avail_in = static_cast<uInt>(bytes.size());
   }
 
-  /// Up to `most` unpacked bytes; fewer only at the end.
-  Result<std::string_view> inflate_piece(std::size_t most, std::size_t step) {
-    char* const bytes = content.at_least(most);
+  /// Up to `max_size` unpacked bytes; fewer only at the end.
+  Result<std::string_view> inflate_piece(std::size_t max_size, std::size_t step) {
+    char* const bytes = content.at_least(max_size);
     stream.next_out = reinterpret_cast<Bytef*>(bytes);
-    stream.avail_out = static_cast<uInt>(most);
+    stream.avail_out = static_cast<uInt>(max_size);
     while (stream.avail_out && !ended) {
       if (!stream.avail_in && left) {
         TRY(const auto more, read_packed(step));
@@ -230,7 +230,7 @@ struct ZipReader::State {
       if (answer == Z_STREAM_END) ended = true;
       else if (answer != Z_OK) return fail("Its compressed data is damaged");
     }
-    return std::string_view(bytes, most - stream.avail_out);
+    return std::string_view(bytes, max_size - stream.avail_out);
   }
 
   Result<std::string_view> next_piece() {
@@ -255,7 +255,7 @@ ZipReader::ZipReader(ZipReader&&) noexcept = default;
 ZipReader::~ZipReader() = default;
 
 Result<void> ZipReader::open(const ZipEntry& entry) {
-  if (entry.obstacle) return fail("{}", entry.obstacle);
+  if (entry.unreadable_reason) return fail("{}", entry.unreadable_reason);
   state_->begin(entry);
   return {};
 }
@@ -270,10 +270,10 @@ Result<std::string_view> ZipReader::next() {
   return piece;
 }
 
-Result<std::string_view> ZipReader::peek(const ZipEntry& entry, std::size_t most) {
+Result<std::string_view> ZipReader::peek(const ZipEntry& entry, std::size_t max_size) {
   TRY(open(entry));
-  if (entry.deflated) return state_->inflate_piece(most, glance);
-  return state_->read_packed(most);
+  if (entry.deflated) return state_->inflate_piece(max_size, peek_size);
+  return state_->read_packed(max_size);
 }
 
 }  // namespace hub

@@ -19,7 +19,7 @@ struct ZipEntry {
   std::uint64_t start = 0;  // of its packed bytes in the file
   std::uint32_t checksum = 0;
   bool deflated = false, link = false;
-  const char* obstacle = nullptr;  // why it cannot be read
+  const char* unreadable_reason = nullptr;  // why it cannot be read
 
   bool is_folder() const { return name.ends_with('/') || name.ends_with('\\'); }
 };
@@ -54,7 +54,7 @@ class ZipReader {
   Result<std::string_view> next();
 
   /// The first bytes of an entry, fewer when it is shorter; it is open afterwards only for that.
-  Result<std::string_view> peek(const ZipEntry& entry, std::size_t most);
+  Result<std::string_view> peek(const ZipEntry& entry, std::size_t max_size);
 
  private:
   struct State;

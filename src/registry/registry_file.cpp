@@ -137,13 +137,13 @@ Result<void> write_native_registry(NativeRegistry registry) {
   return published;
 }
 
-Result<Json> read_bounded_json_file(const fs::path& file, std::size_t most, std::string_view label) {
+Result<Json> read_bounded_json_file(const fs::path& file, std::size_t max_size, std::string_view label) {
   TRY(const auto status, inspect(file).or_say(fmt::format("Unable to inspect {}: ", label)));
   if (status.kind != EntryKind::file) return fail("{} must be a regular file.", label);
-  if (status.size > most) return fail("{} exceeds the native size limit.", label);
-  TRY(const auto bytes, read_file(file, most).or_say(fmt::format("Unable to read {}: ", label)));
+  if (status.size > max_size) return fail("{} exceeds the native size limit.", label);
+  TRY(const auto bytes, read_file(file, max_size).or_say(fmt::format("Unable to read {}: ", label)));
   if (!is_valid_utf8(bytes)) return fail("{} must be UTF-8 JSON.", label);
-  return parse_bounded_json(bytes, most, label);
+  return parse_bounded_json(bytes, max_size, label);
 }
 
 }  // namespace hub

@@ -25,6 +25,6 @@ Result<NativeRegistry> read_native_registry();
 Result<void> write_native_registry(NativeRegistry registry);
 
 /// A small JSON file that others may have written: a regular file of at most that size. The label opens each message.
-Result<Json> read_bounded_json_file(const fs::path& file, std::size_t most, std::string_view label);
+Result<Json> read_bounded_json_file(const fs::path& file, std::size_t max_size, std::string_view label);
 
 }  // namespace hub

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "base/limits.hpp"
-#include "platform/kill_loop.hpp"
+#include "support/kill_loop.hpp"
 
 namespace hub {
 namespace {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/jobs.hpp"
-#include "platform/testing.hpp"
+#include "support/sandbox.hpp"
 
 namespace hub {
 namespace {

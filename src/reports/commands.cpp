@@ -7,7 +7,7 @@ namespace hub {
 std::vector<Command> report_commands() {
   return {
       {.name = "sync_hub_installations",
-       .breakdown = "Synchronization worker failed: ",
+       .exception_text = "Synchronization worker failed: ",
        .read = reads(not_built_yet, request_as<SyncHubInstallationsRequest>)},
   };
 }

@@ -19,10 +19,11 @@ namespace hub {
 
 std::vector<Command> all_commands() {
   std::vector<Command> all;
-  for (const auto room : {catalog_commands, account_commands, reviewer_channel_commands, hub_update_commands,
-                          package_commands, library_commands, report_commands, install_queue_commands,
-                          download_commands, install_commands, reviewer_commands, shell_commands})
-    std::ranges::move(room(), std::back_inserter(all));
+  for (const auto commands_of_layer :
+       {catalog_commands, account_commands, reviewer_channel_commands, hub_update_commands, package_commands,
+        library_commands, report_commands, install_queue_commands, download_commands, install_commands,
+        reviewer_commands, shell_commands})
+    std::ranges::move(commands_of_layer(), std::back_inserter(all));
   return all;
 }
 

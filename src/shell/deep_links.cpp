@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::string_view scheme = "talvena-hub:";
 
-constexpr std::size_t most_entries = 8;
+constexpr std::size_t max_entries = 8;
 
 // The log names nothing that a link could have brought along.
 Json entry(std::string_view action, std::string_view severity, std::string_view status) {
@@ -39,7 +39,7 @@ Result<void> append_deep_link_diagnostic(std::string_view source, std::uint64_t 
                                               {"receivedAt", now_rfc3339()},
                                               {"source", source},
                                               {"urlCount", std::min<std::uint64_t>(count, 1024)},
-                                              {"entriesTruncated", count > most_entries},
+                                              {"entriesTruncated", count > max_entries},
                                               {"entries", std::move(entries)}});
 }
 
@@ -63,7 +63,7 @@ std::optional<std::string> opening_link(const std::vector<std::string>& argument
 Result<void> record_second_instance_handoff(const std::vector<std::string>& links) {
   if (links.empty()) return {};
   Json::Array entries;
-  for (const auto& link : links | std::views::take(most_entries))
+  for (const auto& link : links | std::views::take(max_entries))
     entries.push_back(entry(classify_deep_link_action(link), {}, {}));
   return append_deep_link_diagnostic("single-instance", links.size(), std::move(entries));
 }

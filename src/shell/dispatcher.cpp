@@ -28,10 +28,10 @@ std::string error_of(const Command& command, std::string message) {
   return command.coded_errors ? coded_error(classify_operation_error(std::move(message))) : plain_error(message);
 }
 
-std::string breakdown_of(const Command& command, std::string_view cause) {
-  std::string message(command.breakdown);
+std::string exception_answer(const Command& command, std::string_view cause) {
+  std::string message(command.exception_text);
   if (message.ends_with(": ")) message += cause;
-  if (!command.breakdown_code.empty()) return coded_error({std::string(command.breakdown_code), message});
+  if (!command.exception_code.empty()) return coded_error({std::string(command.exception_code), message});
   return error_of(command, std::move(message));
 }
 
@@ -39,18 +39,18 @@ std::string run_work(const Command& command, Work work, const Application& appli
   try {
     auto answer = work.run(application);
     return answer ? success(*std::move(answer)) : error_of(command, answer.error().message);
-  } catch (const std::exception& breakdown) {
-    return breakdown_of(command, breakdown.what());
+  } catch (const std::exception& error) {
+    return exception_answer(command, error.what());
   } catch (...) {
-    return breakdown_of(command, "unknown exception");
+    return exception_answer(command, "unknown exception");
   }
 }
 
 Result<void> run_start_up(const std::function<Result<void>()>& start_up) {
   try {
     return start_up ? start_up() : Result<void>();
-  } catch (const std::exception& breakdown) {
-    return fail("{}", breakdown.what());
+  } catch (const std::exception& error) {
+    return fail("{}", error.what());
   }
 }
 
@@ -141,7 +141,7 @@ void Dispatcher::start_job(const Command& command, Work work, Respond respond) {
       count(-1);
     }).detach();
   } catch (const std::system_error& refused) {
-    answer(breakdown_of(command, refused.what()));
+    answer(exception_answer(command, refused.what()));
     count(-1);
   }
 }

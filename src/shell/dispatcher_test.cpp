@@ -40,15 +40,22 @@ TEST(Dispatcher, IsNotHeldUpByBlockedJobs) {
   for (auto& job : blocked) EXPECT_EQ(job.get(), R"({"ok":null})");
 }
 
-TEST(Dispatcher, AnswersABreakdownAndLetsTheGateGo) {
+TEST(Dispatcher, AnswersAnExceptionAndReleasesTheGate) {
   const auto breaks = []() -> Result<void> { throw std::runtime_error("out of \"luck\""); };
-  Dispatcher dispatcher(
-      {{.name = "plain", .holds_off_update = true, .read = reads(breaks)},
-       {.name = "told", .breakdown = "Worker failed: ", .read = reads(breaks)},
-       {.name = "coded", .holds_off_update = true, .coded_errors = true, .breakdown = "Lost.", .read = reads(breaks)},
-       {.name = "own_code", .coded_errors = true, .breakdown = "Lost.", .breakdown_code = "own", .read = reads(breaks)},
-       {.name = "in_order", .in_order = true, .breakdown = "Lost.", .read = reads(breaks)}},
-      {});
+  Dispatcher dispatcher({{.name = "plain", .holds_off_update = true, .read = reads(breaks)},
+                         {.name = "told", .exception_text = "Worker failed: ", .read = reads(breaks)},
+                         {.name = "coded",
+                          .holds_off_update = true,
+                          .coded_errors = true,
+                          .exception_text = "Lost.",
+                          .read = reads(breaks)},
+                         {.name = "own_code",
+                          .coded_errors = true,
+                          .exception_text = "Lost.",
+                          .exception_code = "own",
+                          .read = reads(breaks)},
+                         {.name = "in_order", .in_order = true, .exception_text = "Lost.", .read = reads(breaks)}},
+                        {});
   for (const auto& [command, answer] : std::initializer_list<std::pair<std::string, std::string_view>>{
            {"plain", R"("L’opération a été interrompue. Relancez le Hub pour vérifier son état avant de réessayer.")"},
            {"told", R"("Worker failed: out of \"luck\"")"},

@@ -10,8 +10,8 @@ WindowSettings main_window() {
       .title = "Talvena Hub",
       .width = 1280,
       .height = 820,
-      .least_width = 960,
-      .least_height = 640,
+      .min_width = 960,
+      .min_height = 640,
       .light_background = "#dce8f5",  // --talv-page-bg of the page's palette
       .dark_background = "#07111e",
   };

@@ -79,7 +79,10 @@ describe('a newcomer', () => {
 
 describe('a service that misbehaves', () => {
   const control = async (method, path, body) => {
-    const answer = await fetch(process.env.TALVENA_SERVICE_CONTROL + path, { method, body: body && JSON.stringify(body) })
+    const answer = await fetch(process.env.TALVENA_SERVICE_CONTROL + path, {
+      method,
+      body: body && JSON.stringify(body),
+    })
     const text = await answer.text()
     assert.ok(answer.ok, text)
     return text && JSON.parse(text)
@@ -111,7 +114,11 @@ describe('a service that misbehaves', () => {
   })
 
   for (const [trouble, text, answer] of [
-    ['without a catalogue', 'Aucun add-on disponible', { status: 503, body: { error: 'creator_catalog_not_committed', message: 'Later.' } }],
+    [
+      'without a catalogue',
+      'Aucun add-on disponible',
+      { status: 503, body: { error: 'creator_catalog_not_committed', message: 'Later.' } },
+    ],
     ['with more than a catalogue may hold', 'Catalogue indisponible', { bytes: 17 * 1024 ** 2 }],
     ['that leads elsewhere', 'Catalogue indisponible', { redirect: 'https://talvena.example.com/' }],
   ]) {
@@ -126,7 +133,10 @@ describe('a service that misbehaves', () => {
   }
 
   test('a catalogue that changes between its two documents is asked for again', async () => {
-    const older = await hub.script(async (path) => (await fetch(`https://www.talvena.example.com${path}`)).json(), index)
+    const older = await hub.script(
+      async (path) => (await fetch(`https://www.talvena.example.com${path}`)).json(),
+      index,
+    )
     await control('PUT', '/catalog/index', {})
     await switchOn(index, { times: 1, body: older })
     await control('DELETE', '/log')
@@ -145,7 +155,15 @@ describe('a service that misbehaves', () => {
       <a href="javascript:window.hacked=4">un</a> <a href="http://example.com">deux</a> <a href="https://example.com/x">trois</a>
       ${'long'.repeat(99)}</p>`
     const schemaVersion = 'talvena-addon-presentation-1'
-    const body = { schemaVersion, addonId, addonVersionId, publicationId, language: 'fr-FR', description: 'Texte.', descriptionHtml }
+    const body = {
+      schemaVersion,
+      addonId,
+      addonVersionId,
+      publicationId,
+      language: 'fr-FR',
+      description: 'Texte.',
+      descriptionHtml,
+    }
     await switchOn(`/api/index.php/v1/talvena-hub/public-addons/${addonId}/presentation`, { body })
     await hub.script(() => {
       window.refused = 0
@@ -155,13 +173,23 @@ describe('a service that misbehaves', () => {
     await hub.see('Un horizon hostile.', '.detail-text')
     await hub.click('.detail-text b')
     const left = await hub.script(() => ({
-      elements: [...document.querySelectorAll('.rich-text *')].map(({ localName, attributes }) => localName + attributes.length),
-      links: [...document.querySelectorAll('.rich-text [role=link]')].map(({ title, innerText }) => `${innerText}: ${title}`),
+      elements: [...document.querySelectorAll('.rich-text *')].map(
+        ({ localName, attributes }) => localName + attributes.length,
+      ),
+      links: [...document.querySelectorAll('.rich-text [role=link]')].map(
+        ({ title, innerText }) => `${innerText}: ${title}`,
+      ),
       hacked: window.hacked ?? 0,
       refused: window.refused,
       wider: document.querySelector('.detail').scrollWidth - document.querySelector('.detail').clientWidth,
     }))
-    assert.deepEqual(left, { elements: ['p0', 'b0', 'button4'], links: ['trois: https://example.com/x'], hacked: 0, refused: 0, wider: 0 })
+    assert.deepEqual(left, {
+      elements: ['p0', 'b0', 'button4'],
+      links: ['trois: https://example.com/x'],
+      hacked: 0,
+      refused: 0,
+      wider: 0,
+    })
   })
 
   test('an add-on revoked meanwhile says so when it is opened', async () => {
@@ -174,7 +202,10 @@ describe('a service that misbehaves', () => {
 })
 
 test('without its pictures the catalogue is all there', async () => {
-  await fetch(`${process.env.TALVENA_SERVICE_CONTROL}/switches`, { method: 'POST', body: JSON.stringify({ path: '/api/v2/creator/objects/screenshots/*', headDelay: 15_000 }) })
+  await fetch(`${process.env.TALVENA_SERVICE_CONTROL}/switches`, {
+    method: 'POST',
+    body: JSON.stringify({ path: '/api/v2/creator/objects/screenshots/*', headDelay: 15_000 }),
+  })
   const hub = await openWindow({ settings: settings('fr', 'light') })
   try {
     await hub.click('nav button[aria-label^="Catalogue"]')

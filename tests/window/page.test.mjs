@@ -36,7 +36,9 @@ test('only the scripts of the set run', async () => {
   assert.deepEqual(ran, [])
 
   // 'self' alone would let a changed file run: each script of the page names its digest.
-  const digests = await hub.script(() => [...document.querySelectorAll('head script[src^="/"]')].map((script) => script.integrity))
+  const digests = await hub.script(() =>
+    [...document.querySelectorAll('head script[src^="/"]')].map((script) => script.integrity),
+  )
   assert.ok(digests.length >= 2 && digests.every((digest) => policy.includes(`'${digest}'`)), digests.join())
 })
 
@@ -45,7 +47,13 @@ test('the page stays on its origin, in one window', async () => {
   const opened = await hub.script(async () => {
     const windows = [window.open('/'), window.open('https://www.talvena.example.com/', 'other')]
     for (const target of ['', '_blank'])
-      for (const href of ['https://www.talvena.example.com/', 'about:blank', 'data:text/html,x', 'file:///etc/passwd', 'talvena://other/']) {
+      for (const href of [
+        'https://www.talvena.example.com/',
+        'about:blank',
+        'data:text/html,x',
+        'file:///etc/passwd',
+        'talvena://other/',
+      ]) {
         const link = Object.assign(document.createElement('a'), { href, target })
         document.body.append(link)
         link.click()
@@ -69,8 +77,16 @@ test('calls answer a value or an error; the window itself is closed to the page'
     await call('shell:close'),
     JSON.parse(await webkit.messageHandlers.hub.postMessage('no call')),
   ])
-  assert.deepEqual(answers.slice(0, 4), [{ ok: [1, null, 'é\u0000😀'] }, { ok: '1.0.12' }, { ok: [] }, { error: 'Broken: as the test wanted' }])
-  assert.deepEqual(answers.slice(4).map(({ error }) => typeof error), ['string', 'string', 'string'])
+  assert.deepEqual(answers.slice(0, 4), [
+    { ok: [1, null, 'é\u0000😀'] },
+    { ok: '1.0.12' },
+    { ok: [] },
+    { error: 'Broken: as the test wanted' },
+  ])
+  assert.deepEqual(
+    answers.slice(4).map(({ error }) => typeof error),
+    ['string', 'string', 'string'],
+  )
 })
 
 test('events come in their order, and before the answer of their command', async () => {
@@ -83,7 +99,10 @@ test('events come in their order, and before the answer of their command', async
     window.hubEvent = before
     return events
   })
-  assert.deepEqual(got, Array.from({ length: 1000 }, (_, i) => i))
+  assert.deepEqual(
+    got,
+    Array.from({ length: 1000 }, (_, i) => i),
+  )
 })
 
 test('neither blocked jobs nor an answer of 16 MiB hold up a short call', async () => {

@@ -1,6 +1,7 @@
 // The screen as it is at a moment, asked of the X server itself: a picture by a program would come too late.
-import { connect } from 'node:net'
+
 import { once } from 'node:events'
+import { connect } from 'node:net'
 
 /** A screen whose server asks for no key. */
 const openScreen = async () => {
@@ -53,7 +54,8 @@ export const framesUntilPainted = async () => {
   for (const end = Date.now() + 20_000; Date.now() < end; ) {
     const pixels = []
     for (const y of rows) pixels.push(...(await screen.row(300, y, 1000)).filter((colour) => colour !== empty))
-    if (pixels.length) frames.push({ at: Date.now(), colour: pixels[0], light: pixels.filter(isLight).length / pixels.length })
+    if (pixels.length)
+      frames.push({ at: Date.now(), colour: pixels[0], light: pixels.filter(isLight).length / pixels.length })
     if (new Set(pixels).size > 8) break
   }
   screen.close()

@@ -62,9 +62,10 @@ test('storage, language and appearance outlive the window; who chose dark never 
   )
 })
 
-test('who chose no appearance has the desktop\'s, as it changes', async () => {
+test("who chose no appearance has the desktop's, as it changes", async () => {
   const settings = join(profile.folder, 'glib-2.0/settings')
-  const choose = (style) => writeFileSync(join(settings, 'keyfile'), `[org/gnome/desktop/interface]\ncolor-scheme='${style}'\n`)
+  const choose = (style) =>
+    writeFileSync(join(settings, 'keyfile'), `[org/gnome/desktop/interface]\ncolor-scheme='${style}'\n`)
   mkdirSync(settings, { recursive: true })
   choose('prefer-dark')
   const hub = await open({ environment: { GSETTINGS_BACKEND: 'keyfile', XDG_CONFIG_HOME: profile.folder } })
@@ -106,7 +107,9 @@ test('a link that comes while the first window still opens is not lost', async (
   const second = spawn(program, ['talvena-hub:install?id=a'], { env: environment, stdio: 'inherit' })
   assert.deepEqual(await once(second, 'exit'), [0, null])
   const hub = await opening
-  const links = await hub.script(() => webkit.messageHandlers.hub.postMessage('{"command":"shell:current_links","args":{}}'))
+  const links = await hub.script(() =>
+    webkit.messageHandlers.hub.postMessage('{"command":"shell:current_links","args":{}}'),
+  )
   assert.deepEqual(JSON.parse(links), { ok: ['talvena-hub:open', 'talvena-hub:install?id=a'] })
 })
 
@@ -124,9 +127,15 @@ test('a data folder that cannot be written is told', () => {
   const told = { status: 1, output: 'Unable to create Hub update cache: Read-only file system (os error 30)\n' }
   assert.deepEqual(launch([], readOnly), told)
   mkdirSync(join(data, 'SignedUpdateCacheProduction'), { recursive: true })
-  assert.deepEqual(launch([], readOnly), { ...told, output: 'Unable to coordinate Hub restart: Read-only file system (os error 30)\n' })
+  assert.deepEqual(launch([], readOnly), {
+    ...told,
+    output: 'Unable to coordinate Hub restart: Read-only file system (os error 30)\n',
+  })
   rmSync(data, { recursive: true })
   writeFileSync(data, '')
-  assert.deepEqual(launch(), { ...told, output: 'Hub update cache must be a real directory, not a link or reparse point.\n' })
+  assert.deepEqual(launch(), {
+    ...told,
+    output: 'Hub update cache must be a real directory, not a link or reparse point.\n',
+  })
   assert.deepEqual(launch([], ['sh', '-c', '"$@" 2>/dev/full', 'sh']), { ...told, output: '' })
 })

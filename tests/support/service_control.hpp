@@ -1,0 +1,31 @@
+#pragma once
+// Tells the local service how to behave, and asks it what it saw. Needs to run inside `service/with`.
+
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <string>
+#include <string_view>
+
+#include <fmt/core.h>
+#include <gtest/gtest.h>
+
+#include "base/json.hpp"
+#include "support/sandbox.hpp"
+
+namespace hub {
+
+/// By curl: this side of the service speaks plain HTTP, which the Hub refuses to.
+inline Json control(std::string_view method, std::string_view path, std::string_view body = "{}") {
+  const TemporaryFolder folder;
+  std::ofstream(folder / "body") << body;
+  const auto command = fmt::format("curl -sS --fail-with-body -X {} {}{} --data-binary @{}", method,
+                                   std::getenv("TALVENA_SERVICE_CONTROL"), path, (folder / "body").string());
+  std::string answer;
+  auto* const output = popen(command.c_str(), "r");
+  for (int c; (c = std::fgetc(output)) != EOF;) answer += static_cast<char>(c);
+  EXPECT_EQ(pclose(output), 0) << command << answer;
+  return parse_json(answer).value_or(Json());
+}
+
+}  // namespace hub

@@ -1,0 +1,75 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { HubAccountStatus } from '../../bridge/records'
+import { hub, initialState } from '../../state/hub-state'
+import {
+  accountStatusGeneration,
+  applyAccountStatus,
+  pairingGeneration,
+  readAccountAtStart,
+  syncInstallations,
+} from './account-state'
+
+const connected: HubAccountStatus = { status: 'connected', message: 'Lié.', deviceId: 'd' }
+const account = () => hub.getState().hubAccount
+
+/** A native side that answers the commands named here, and refuses every other. */
+const nativeSide = (answers: Record<string, unknown>) => {
+  const postMessage = async (text: string) => {
+    const { command } = JSON.parse(text) as { command: string }
+    return JSON.stringify(command in answers ? { ok: answers[command] } : { error: 'Refusé.' })
+  }
+  vi.stubGlobal('window', { webkit: { messageHandlers: { hub: { postMessage } } } })
+}
+
+beforeEach(() => hub.setState(initialState(), true))
+afterEach(() => vi.unstubAllGlobals())
+
+test('a status asked for before a synchronisation gives way, but may complete the account', () => {
+  const before = accountStatusGeneration.current
+  applyAccountStatus({ status: 'connected', message: 'Nouveau.', deviceId: null }, before)
+  accountStatusGeneration.next()
+  applyAccountStatus({ ...connected, message: 'Ancien.' }, before)
+  expect(account()).toEqual({ status: 'connected', message: 'Nouveau.', deviceId: 'd' })
+  applyAccountStatus({ status: 'disconnected', message: 'Ancien.' }, before)
+  expect(account().message).toBe('Nouveau.')
+})
+
+test('an account that cannot be read at the start says why', async () => {
+  nativeSide({})
+  await readAccountAtStart()
+  expect(hub.getState()).toMatchObject({ accountLoaded: true, hubAccount: { status: 'error', message: 'Refusé.' } })
+})
+
+test.each([
+  [
+    { status: 'synced', message: 'À jour.', sequence: 7, acceptedAt: 't' },
+    { lastSyncStatus: 'ok', lastSyncAt: 't', nextSequence: 8 },
+  ],
+  [
+    { status: 'unauthorized', message: 'Reconnectez.' },
+    { status: 'error', lastSyncStatus: 'unauthorized' },
+  ],
+  [
+    { status: 'offline', message: 'Hors ligne.' },
+    { status: 'connected', lastSyncStatus: 'offline' },
+  ],
+  [
+    { status: 'strange', message: '?' },
+    { status: 'connected', lastSyncStatus: 'error' },
+  ],
+  [{ status: 'disconnected', message: 'Aucun.' }, connected],
+])('after an install, the answer %j shows in the account', async (result, shown) => {
+  hub.setState({ hubAccount: connected })
+  nativeSide({ sync_hub_installations: result })
+  await syncInstallations('install')
+  expect(account()).toMatchObject(shown)
+})
+
+test('a pairing that began meanwhile makes the answer worthless', async () => {
+  hub.setState({ hubAccount: connected })
+  nativeSide({ sync_hub_installations: { status: 'unauthorized', message: 'Ancien.' } })
+  const sync = syncInstallations('install')
+  pairingGeneration.next()
+  await sync
+  expect(account()).toEqual(connected)
+})

@@ -1,0 +1,59 @@
+import { translate } from '../../i18n/translate'
+import { Generation } from '../../lib/generation'
+import { type CatalogStatus, defaultCatalogUrl, fetchDisplayCatalog } from '../../rules/catalog/load-catalog'
+import { setWork } from '../../state/busy'
+import { hub } from '../../state/hub-state'
+import { updateCount } from '../../state/library-counts'
+import { addOperation, updateOperation } from '../install/operations'
+
+export const catalogGeneration = new Generation()
+
+export const applyCatalog = (catalog: CatalogStatus): void =>
+  hub.setState(({ selectedAddonId, installSelection }) => {
+    const ids = new Set(catalog.addons.map(({ id }) => id))
+    return {
+      catalogItems: catalog.addons,
+      catalogStatus: catalog,
+      installSelection: catalog.status === 'ready' ? installSelection.filter((id) => ids.has(id)) : installSelection,
+      selectedAddonId: ids.has(selectedAddonId) ? selectedAddonId : (catalog.addons[0]?.id ?? ''),
+    }
+  })
+
+/** Only the latest load is applied; with `keepVisible` the present catalogue gives way to a good one only. */
+export const loadCatalog = async (url = defaultCatalogUrl, keepVisible = false): Promise<CatalogStatus> => {
+  const generation = catalogGeneration.next()
+  setWork('catalogLoad', true)
+  try {
+    const catalog = await fetchDisplayCatalog(url)
+    if (catalogGeneration.isCurrent(generation) && !(keepVisible && catalog.status !== 'ready')) applyCatalog(catalog)
+    return catalog
+  } finally {
+    if (catalogGeneration.isCurrent(generation)) setWork('catalogLoad', false)
+  }
+}
+
+/** The refresh button: the same load, told in the activity. */
+export const refreshCatalogActivity = async (): Promise<void> => {
+  const id = `scan-catalog-${Date.now()}`
+  addOperation({
+    id,
+    addonId: 'catalog',
+    addonName: translate('Catalogue Talvena'),
+    action: 'scan',
+    status: 'running',
+    progress: 0,
+    message: translate('Synchronisation du catalogue'),
+  })
+  try {
+    const catalog = await loadCatalog()
+    if (catalog.status === 'fallback') {
+      updateOperation(id, { status: 'error', progress: 100, message: catalog.message })
+      return
+    }
+    const updates = updateCount(hub.getState())
+    const message = updates ? translate`${updates} mise(s) à jour disponible(s)` : translate('Catalogue à jour')
+    updateOperation(id, { status: 'done', progress: 100, message })
+  } catch {
+    updateOperation(id, { status: 'error', progress: 100, message: 'Synchronisation interrompue' })
+  }
+}

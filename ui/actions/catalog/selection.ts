@@ -1,0 +1,65 @@
+// What the user does in the catalogue: choosing an add-on, filtering, and gathering add-ons for one install.
+import { isNativeRuntime } from '../../bridge/host'
+import { type CatalogAddon, isHydratable } from '../../rules/catalog/addon'
+import { hydrateWithRefresh } from '../../rules/catalog/hydrate'
+import { keepHydrated } from '../../rules/catalog/keep-hydrated'
+import { fetchDisplayCatalog } from '../../rules/catalog/load-catalog'
+import { installBlockReason } from '../../rules/install/install-plan'
+import { type CatalogFilters, hub, noCatalogFilters } from '../../state/hub-state'
+import { navigateTo } from '../../state/navigation'
+import { applyCatalog } from './catalog-loading'
+
+export const searchFieldId = 'catalog-search'
+export const addonTitleId = 'addon-title'
+
+export const focusSearch = (): void => document.getElementById(searchFieldId)?.focus()
+
+/** On a narrow page the add-on stands below the list: its title takes the focus. Beside the list, a second time does. */
+export const selectAddon = (selectedAddonId: string): void => {
+  const isChosen = hub.getState().selectedAddonId === selectedAddonId
+  hub.setState({ selectedAddonId })
+  if (isChosen || matchMedia('(max-width: 900px)').matches) {
+    requestAnimationFrame(() => document.getElementById(addonTitleId)?.focus())
+  }
+}
+
+export const changeFilters = (changes: Partial<CatalogFilters>): void =>
+  hub.setState(({ catalogFilters }) => ({ catalogFilters: { ...catalogFilters, ...changes } }))
+
+/** The order is no filter: it stays. */
+export const clearFilters = (): void => {
+  changeFilters({ ...noCatalogFilters, sort: hub.getState().catalogFilters.sort })
+  focusSearch()
+}
+
+export const isFiltered = ({ query, type, simulator, feature, savedOnly }: CatalogFilters): boolean =>
+  query !== '' || type !== 'all' || simulator !== 'all' || feature !== '' || savedOnly
+
+export const countAdvancedFilters = ({ type, simulator, feature, sort, savedOnly }: CatalogFilters): number =>
+  [type !== 'all', simulator !== 'all', feature !== '', sort !== 'catalog', savedOnly].filter(Boolean).length
+
+export const canBeQueued = (addon: CatalogAddon): boolean =>
+  isNativeRuntime() && (isHydratable(addon) || installBlockReason(addon) === undefined)
+
+export const toggleQueued = (id: string): void =>
+  hub.setState(({ installSelection: chosen }) => ({
+    installSelection: chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id],
+  }))
+
+export const clearSelection = (): void => hub.setState({ installSelection: [] })
+
+/** Loads the verified publication of the chosen add-on into the catalogue. */
+export const verifyAddon = async (
+  card: CatalogAddon,
+  options: { forceRefresh: boolean; isCurrent: () => boolean },
+): Promise<void> => {
+  const result = await hydrateWithRefresh(card, () => fetchDisplayCatalog(hub.getState().catalogStatus.url), options)
+  const addon = result?.addon
+  if (result?.refreshed) applyCatalog(result.refreshed)
+  else if (addon) hub.setState(({ catalogItems }) => ({ catalogItems: keepHydrated(catalogItems, [addon]) }))
+}
+
+export const showInstallation = ({ name }: CatalogAddon): void => {
+  hub.setState({ libraryFilters: { query: name, filter: 'all' } })
+  navigateTo('library')
+}

@@ -1,0 +1,32 @@
+import { isNativeRuntime } from '../../bridge/host'
+import { isNative } from '../../lib/settings'
+import { readSetupProgress, type SetupProgress } from '../../rules/install/setup-progress'
+import { mayStart } from '../../state/busy'
+import { type HubState, hub } from '../../state/hub-state'
+import { navigateTo } from '../../state/navigation'
+
+type Known = Pick<HubState, 'hubAccount' | 'selectedTarget' | 'selectedTargets' | 'installedRegistry'>
+
+/** The first steps open by themselves when they were interrupted, or when this PC knows nothing of the user yet. */
+export const shouldOpenSetupAtStart = (progress: SetupProgress | undefined, known: Known): boolean => {
+  if (progress) return progress.status === 'started'
+  const hasTarget =
+    known.selectedTarget !== null ||
+    known.selectedTargets.some((target) => isNative(target) && target.targetToken.trim() !== '')
+  return known.hubAccount.status !== 'connected' && !hasTarget && known.installedRegistry.size === 0
+}
+
+/** Decides once, when account and registry are known and nothing is busy; not when the user has gone elsewhere. */
+export const watchFirstStart = (): (() => void) => {
+  let end = (): void => undefined
+  const decide = () => {
+    const state = hub.getState()
+    if (!isNativeRuntime() || !state.accountLoaded || !state.registryLoaded) return
+    if (state.view === 'dashboard' && !mayStart('setup')) return
+    end()
+    if (state.view === 'dashboard' && shouldOpenSetupAtStart(readSetupProgress(), state)) navigateTo('setup')
+  }
+  end = hub.subscribe(decide)
+  decide()
+  return () => end()
+}

@@ -1,0 +1,27 @@
+import { CircleAlert, X } from 'lucide-react'
+import { translate } from '../i18n/translate'
+import { friendlyError } from '../rules/install/friendly-errors'
+import { useHub } from '../state/hub-state'
+import { clearNotice, openSettings } from '../state/navigation'
+import { Icon } from '../widgets/Icon'
+
+export const ErrorStrip = () => {
+  const notice = useHub((state) => state.notice)
+  if (!notice) return null
+  const { message, section } = notice
+  return (
+    <div className="strip" role="alert">
+      <Icon of={CircleAlert} />
+      <div>
+        <strong>{translate(section ? 'Installation impossible' : 'Erreur')}</strong>
+        {section ? message : friendlyError(message)}
+      </div>
+      <button type="button" className="button" onClick={() => openSettings(section ?? 'support')}>
+        {translate(section ? 'Paramètres d’installation' : 'Aide et diagnostic')}
+      </button>
+      <button type="button" className="icon-button" aria-label={translate('Fermer ce message')} onClick={clearNotice}>
+        <Icon of={X} />
+      </button>
+    </div>
+  )
+}

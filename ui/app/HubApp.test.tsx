@@ -1,0 +1,153 @@
+// @vitest-environment happy-dom
+import { cleanup, configure, render, screen, waitFor, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { setLanguagePreference } from '../i18n/language'
+import { hub, initialState } from '../state/hub-state'
+import { showNotice } from '../state/navigation'
+import { HubApp } from './HubApp'
+
+configure({ asyncUtilTimeout: 10_000 })
+
+const connected = { status: 'connected', message: '', user: { id: 1, username: 'Camille', name: '', email: '' } }
+const cache = { path: '', exists: false, totalBytes: 0, maxBytes: 0 }
+
+const nativeSide = (answers: Record<string, unknown> = {}) => {
+  const calls: string[] = []
+  const known: Record<string, unknown> = {
+    'shell:ready': null,
+    get_installed_addons: [],
+    get_hub_account_status: connected,
+    get_download_cache_status: cache,
+    get_hub_installer_cache_status: cache,
+    ...answers,
+  }
+  const postMessage = async (text: string) => {
+    const { command } = JSON.parse(text) as { command: string }
+    calls.push(command)
+    return JSON.stringify(command in known ? { ok: known[command] } : { error: `No answer to ${command}` })
+  }
+  vi.stubGlobal('webkit', { messageHandlers: { hub: { postMessage } } })
+  return calls
+}
+
+const openedView = async (view: string) => {
+  await waitFor(() => expect(screen.getByRole('heading', { level: 1 }).textContent).toBe(view))
+}
+
+beforeEach(() => {
+  localStorage.clear()
+  setLanguagePreference('fr')
+  hub.setState(initialState(), true)
+  vi.stubGlobal('fetch', async () => new Response('', { status: 500 }))
+})
+afterEach(() => {
+  cleanup()
+  vi.unstubAllGlobals()
+})
+
+test('the start asks for everything at once, and for events when it can hear them', async () => {
+  const calls = nativeSide()
+  render(<HubApp />)
+  expect(calls).toEqual([
+    'check_verified_hub_update',
+    'get_download_cache_status',
+    'get_hub_installer_cache_status',
+    'get_hub_account_status',
+    'get_installed_addons',
+    'shell:ready',
+  ])
+  expect(document.documentElement.lang).toBe('fr')
+  await screen.findByRole('button', { name: 'Compte associé : Camille' })
+  expect(calls).toContain('sync_hub_installations')
+})
+
+const nobody = { get_hub_account_status: { status: 'disconnected', message: '' } }
+
+test('a PC that knows nobody begins with the first steps, once', async () => {
+  nativeSide(nobody)
+  const { unmount } = render(<HubApp />)
+  await openedView('Premiers pas')
+  await userEvent.click(screen.getByRole('button', { name: 'Accueil' }))
+  unmount()
+
+  hub.setState(initialState(), true)
+  render(<HubApp />)
+  await waitFor(() => expect(hub.getState()).toMatchObject({ accountLoaded: true, registryLoaded: true }))
+  await openedView('Accueil')
+})
+
+test('the first steps wait for work under way, and not for who went elsewhere', async () => {
+  nativeSide(nobody)
+  hub.setState({ work: new Set(['scan']) })
+  render(<HubApp />)
+  await waitFor(() => expect(hub.getState()).toMatchObject({ accountLoaded: true, registryLoaded: true }))
+  await openedView('Accueil')
+  await userEvent.click(screen.getByRole('button', { name: 'Catalogue' }))
+  hub.setState({ work: new Set() })
+  await userEvent.click(screen.getByRole('button', { name: 'Accueil' }))
+  await openedView('Accueil')
+})
+
+test('a new view gives its title the focus', async () => {
+  render(<HubApp />)
+  expect(document.activeElement).toBe(document.body)
+  await userEvent.click(within(screen.getByRole('navigation')).getByRole('button', { name: 'Add-ons installés' }))
+  expect(document.activeElement).toBe(screen.getByRole('heading', { level: 1, name: 'Add-ons installés' }))
+})
+
+test('a change of language shows at once', async () => {
+  render(<HubApp />)
+  await userEvent.click(screen.getByRole('button', { name: 'Paramètres' }))
+  await userEvent.click(screen.getByRole('tab', { name: 'Interface' }))
+  await userEvent.selectOptions(screen.getByLabelText('Langue de l’interface et des descriptions'), 'en')
+  await openedView('Settings')
+  expect(screen.getByRole('navigation', { name: 'Main navigation' })).toBeTruthy()
+  expect(document.documentElement.lang).toBe('en')
+  expect(localStorage.getItem('talvena-hub-language')).toBe('en')
+})
+
+test('settings: one tab stop, arrows wrap, all panels stay', async () => {
+  render(<HubApp />)
+  await userEvent.click(screen.getByRole('button', { name: 'Paramètres' }))
+  await userEvent.click(screen.getByRole('tab', { name: 'Installations' }))
+  await userEvent.keyboard('{ArrowLeft}')
+  const support = screen.getByRole('tab', { name: 'Assistance', selected: true })
+  expect(document.activeElement).toBe(support)
+  await userEvent.keyboard('{ArrowRight}{End}{Home}')
+  expect(screen.getAllByRole('tab').filter((tab) => tab.tabIndex === 0)).toEqual([document.activeElement])
+  expect(document.activeElement?.textContent).toBe('Installations')
+  expect(document.querySelectorAll('[role=tabpanel]')).toHaveLength(5)
+})
+
+test('a notice is told plainly, leads to help, and keeps the original for support', async () => {
+  render(<HubApp />)
+  showNotice('Unable to parse C:\\x\\manifest.json')
+  const strip = await screen.findByRole('alert')
+  expect(strip.textContent).toContain('L’opération n’a pas pu être terminée.')
+  await userEvent.click(within(strip).getByRole('button', { name: 'Aide et diagnostic' }))
+  expect(screen.getByRole('tab', { name: 'Assistance', selected: true })).toBeTruthy()
+  expect(hub.getState().notice?.message).toContain('manifest.json')
+
+  showNotice('Le manifest est inconnu.', 'installations')
+  await screen.findByText('Installation impossible')
+  expect(strip.textContent).toContain('Le manifest est inconnu.')
+  await userEvent.click(screen.getByRole('button', { name: 'Fermer ce message' }))
+  expect(screen.queryByRole('alert')).toBeNull()
+})
+
+test('a view that breaks down is told, and the others still open', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  hub.setState({ view: 'downloads', operations: [{ startedAt: 'today' } as never] })
+  render(<HubApp />)
+  expect((await screen.findByRole('alert')).textContent).toContain('L’opération n’a pas pu être terminée.')
+  await userEvent.click(screen.getByRole('button', { name: 'Accueil' }))
+  expect(screen.getByText('Installez et gérez vos add-ons.')).toBeTruthy()
+})
+
+test('a refresh that fails stands in the activity', async () => {
+  render(<HubApp />)
+  await userEvent.click(await screen.findByRole('button', { name: 'Actualiser' }))
+  await userEvent.click(await screen.findByRole('button', { name: 'Activité, 1 erreur' }))
+  expect(screen.getByText('Catalogue Talvena')).toBeTruthy()
+})

@@ -1,0 +1,71 @@
+/** Short-lived confirmations of what succeeded. Their clocks run here: the view moves when a dialog opens. */
+import { createStore } from '../../lib/store'
+import type { OperationRecord } from './operation-record'
+
+const shownMs = 7_000
+const shownAtOnce = 3
+
+const isConfirmed = ({ status, notifyOnSuccess, action }: OperationRecord) =>
+  status === 'done' && notifyOnSuccess !== false && action !== 'queue' && action !== 'link'
+
+const finishedIds = (operations: readonly OperationRecord[]) =>
+  new Set(operations.filter(({ status }) => status !== 'running').map(({ id }) => id))
+
+type Clock = { left: number; since: number; timer?: ReturnType<typeof setTimeout> }
+
+export const createConfirmations = (atStart: readonly OperationRecord[]) => {
+  const shown = createStore<{ records: readonly OperationRecord[] }>({ records: [] })
+  const clocks = new Map<string, Clock>()
+  const held = new Set<string>()
+  let waiting: OperationRecord[] = []
+  let seen = finishedIds(atStart)
+  let visible = true
+
+  const update = () => {
+    const records = waiting.slice(0, shownAtOnce)
+    for (const { id } of records) {
+      const clock = clocks.get(id) ?? { left: shownMs, since: 0 }
+      clocks.set(id, clock)
+      const runs = visible && !held.has(id)
+      if (runs && clock.timer === undefined) {
+        clock.since = Date.now()
+        clock.timer = setTimeout(() => dismiss(id), clock.left)
+      } else if (!runs && clock.timer !== undefined) {
+        clearTimeout(clock.timer)
+        clock.timer = undefined
+        clock.left -= Date.now() - clock.since
+      }
+    }
+    shown.setState({ records })
+  }
+
+  const dismiss = (id: string): void => {
+    clearTimeout(clocks.get(id)?.timer)
+    clocks.delete(id)
+    held.delete(id)
+    waiting = waiting.filter((record) => record.id !== id)
+    update()
+  }
+
+  return {
+    shown,
+    dismiss,
+    receive: (operations: readonly OperationRecord[]): void => {
+      const fresh = operations.filter((record) => isConfirmed(record) && !seen.has(record.id))
+      seen = finishedIds(operations)
+      if (fresh.length === 0) return
+      waiting = [...waiting, ...fresh.reverse()]
+      update()
+    },
+    /** While someone reads a confirmation its time stands still, and so does everyone's while the page is hidden. */
+    hold: (id: string, isHeld: boolean): void => {
+      if (isHeld) held.add(id)
+      else held.delete(id)
+      update()
+    },
+    setVisible: (isVisible: boolean): void => {
+      visible = isVisible
+      update()
+    },
+  }
+}

@@ -1,0 +1,27 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { setLanguagePreference } from '../../i18n/language'
+import { englishTranslations } from '../../i18n/translate'
+import { friendlyError } from './friendly-errors'
+
+beforeEach(() => setLanguagePreference('fr'))
+afterEach(() => setLanguagePreference('auto'))
+
+test.each([
+  ['simulator_running: Close Microsoft Flight Simulator before installation.', /^Fermez Microsoft Flight Simulator/],
+  ['Download policy unavailable: request failed.', /^Le Hub n’a pas pu joindre le service/],
+  ['expired refresh token', /^L’accès à cette opération a été refusé/],
+  ['The signature does not match.', /^Le fichier n’a pas pu être vérifié/],
+  ['HTTP 503', /^Le service est momentanément inaccessible/],
+  ['HTTP 429', /^Trop de tentatives/],
+  ['Unable to open C:\\x', /^L’opération n’a pas pu être terminée/],
+  ['Choisissez un simulateur.', /^Choisissez un simulateur\.$/],
+])('%s', (text, shown) => expect(friendlyError(text)).toMatch(shown))
+
+test('a notice that stays as it is in French does so in English, too', () => {
+  const releaseNote = /^Dans Activité, effacez/
+  const notices = [...englishTranslations].filter(
+    ([french]) => /[.!?]$/.test(french) && !releaseNote.test(french) && friendlyError(french) === french,
+  )
+  setLanguagePreference('en')
+  expect(notices.filter(([, english]) => friendlyError(english) !== english)).toEqual([])
+})

@@ -1,0 +1,112 @@
+import { translate } from '../../i18n/translate'
+
+/**
+ * Failures of the native side in the user's words. The rules are ordered: the first one that matches gives the text.
+ */
+export type ErrorRules = readonly (readonly [pattern: RegExp, french: string])[]
+
+export const firstMatch = (rules: ErrorRules, text: string): string | undefined => {
+  const rule = rules.find(([pattern]) => pattern.test(text))
+  return rule && translate(rule[1])
+}
+
+const operationRules: ErrorRules = [
+  [
+    /\bsimulator_running\b|Close Microsoft Flight Simulator before installation/i,
+    'Fermez Microsoft Flight Simulator, puis relancez l’installation.',
+  ],
+  [
+    /hub-account-authorization-expired/i,
+    'La connexion à votre compte a expiré. Reconnectez-vous dans les paramètres, puis réessayez.',
+  ],
+  [
+    /Unable to refresh the signed catalog before installing/i,
+    'Le Hub ne peut pas vérifier si cette version est toujours disponible. Vérifiez votre connexion Internet, puis réessayez.',
+  ],
+  [
+    /publication has been revoked|Addon is not installable in the refreshed catalog|Addon is not installable in the verified catalog/i,
+    'Cette version n’est plus disponible à l’installation. Actualisez le catalogue pour voir les versions proposées.',
+  ],
+  [
+    /signed installation changed during preparation/i,
+    'Les informations d’installation ont changé. Actualisez le catalogue, puis relancez l’installation.',
+  ],
+  [
+    /hub-clock-out-of-sync/i,
+    'L’heure de Windows est trop décalée pour autoriser le téléchargement. Dans les paramètres Windows, ouvrez « Date et heure », activez le réglage automatique et choisissez « Synchroniser maintenant », puis réessayez.',
+  ],
+  [
+    /hub-download-ticket-invalid-date/i,
+    'Le Hub n’a pas pu vérifier l’heure renvoyée par le serveur Talvena. Le téléchargement a été arrêté. Réessayez ; si l’erreur revient, contactez l’assistance Talvena.',
+  ],
+  [
+    /hub-download-ticket-expired/i,
+    'L’autorisation temporaire de téléchargement a expiré. Relancez l’installation pour en demander une nouvelle.',
+  ],
+  [
+    /hub-download-ticket-ttl-invalid/i,
+    'L’autorisation de téléchargement reçue de Talvena a une durée de validité trop longue. Le Hub l’a refusée. Réessayez ; si l’erreur revient, contactez l’assistance Talvena.',
+  ],
+  [
+    /Talvena returned an invalid public download ticket\./i,
+    'Le Hub n’a pas pu valider l’autorisation de téléchargement reçue de Talvena. Le téléchargement a été arrêté. Actualisez le catalogue et réessayez ; si l’erreur revient, contactez l’assistance Talvena.',
+  ],
+  [
+    /Talvena download broker returned no ticket\./i,
+    'Talvena n’a pas fourni l’autorisation nécessaire pour télécharger cet add-on. Réessayez ; si l’erreur revient, contactez l’assistance Talvena.',
+  ],
+  [
+    /Talvena returned an invalid download (?:policy(?: response)?|identity)\./i,
+    'Le Hub ne peut pas valider les conditions de téléchargement reçues de Talvena. Réessayez ; si l’erreur revient, contactez l’assistance Talvena.',
+  ],
+  [
+    /Talvena did not confirm the connected download account\./i,
+    'Talvena n’a pas confirmé le compte utilisé pour télécharger. Synchronisez votre compte dans les paramètres, puis réessayez.',
+  ],
+  [
+    /Download (?:ticket|policy) unavailable: (?:network unavailable|request failed)\./i,
+    'Le Hub n’a pas pu joindre le service Talvena qui autorise le téléchargement. Vérifiez votre connexion Internet, puis réessayez.',
+  ],
+  [
+    /HTTP 40[13]|\b(?:unauthorized|forbidden)\b|\b(?:invalid|expired) (?:(?:access|refresh) )?token\b/i,
+    'L’accès à cette opération a été refusé. Vérifiez votre compte dans les paramètres, puis réessayez.',
+  ],
+]
+
+const generalRules: ErrorRules = [
+  [
+    /Impossible de protéger ce document avant son ouverture/i,
+    'Le Hub ne peut pas préparer ce document. Vérifiez l’accès au dossier de documentation ou contactez l’assistance Talvena.',
+  ],
+  [
+    /sha[- ]?256|checksum|signature|hash mismatch|catalog.*trust|integrity.*(?:failed|mismatch)/i,
+    'Le fichier n’a pas pu être vérifié. L’installation est interrompue. Actualisez le catalogue et réessayez.',
+  ],
+  [
+    /no space|disk full|not enough.*(?:space|disk)|espace.*insuffisant|espace.*manqu/i,
+    'L’espace disponible est insuffisant. Libérez de la place sur le disque, puis réessayez.',
+  ],
+  [
+    /permission denied|access is denied|accès refusé|os error 5/i,
+    'Le Hub ne peut pas accéder à un fichier. Fermez le simulateur et vérifiez que le dossier est accessible, puis réessayez.',
+  ],
+  [
+    /network|timeout|timed out|failed to fetch|error sending request|HTTP 5\d\d|réseau.*indisponible/i,
+    'Le service est momentanément inaccessible. Vérifiez votre connexion Internet, puis réessayez.',
+  ],
+  [
+    /HTTP 429|too many requests|rate.limit/i,
+    'Trop de tentatives rapprochées. Patientez un instant avant de réessayer.',
+  ],
+  [
+    /HTTP \d{3}|https?:\/\/|talvena-hub:\/\/|[A-Z]:\\|manifest|registre|diagnostic|\.json\b|\b(?:failed|error|invalid|panic|traceback|payload|token|IPC)\b/i,
+    'L’opération n’a pas pu être terminée. Réessayez ; si le problème persiste, contactez l’assistance Talvena.',
+  ],
+]
+
+/** For a failure that has a text of its own; undefined for every other. */
+export const friendlyOperationError = (text: string): string | undefined => firstMatch(operationRules, text)
+
+/** For the error strip: what looks technical becomes plain words, everything else stays as it is. */
+export const friendlyError = (text: string): string =>
+  friendlyOperationError(text) ?? firstMatch(generalRules, text) ?? text

@@ -1,0 +1,182 @@
+import { beforeEach, describe, expect, test } from 'vitest'
+import type { CommunityScanEntry, NativeRegistryEntry } from '../../bridge/records'
+import { setLanguagePreference } from '../../i18n/language'
+import type { CatalogAddon } from '../catalog/addon'
+import { makeAddons, makeCards, makeEntry } from '../catalog/testing/addons'
+import { contracts, uuid } from '../catalog/testing/documents'
+import { type DiskCheck, diskChecksFromScan, groupIntegrityState, integrityState } from './install-state'
+import {
+  findInstallation,
+  indexRegistryEntries,
+  installationsForTarget,
+  installedCatalogueAddons,
+  latestInstalled,
+  privateCandidateIdOf,
+  uncataloguedInstallations,
+} from './installations'
+
+const target = { targetToken: 'token', simulatorId: 'msfs-2024', logicalTarget: 'msfs-2024-community' } as const
+const disk = (changes: Partial<DiskCheck>): DiskCheck => ({
+  checkedFiles: [],
+  missingFiles: [],
+  corruptFiles: [],
+  ...changes,
+})
+
+beforeEach(() => setLanguagePreference('fr'))
+
+describe('the registry', () => {
+  test('names entries without an id after what they are', async () => {
+    const [addon] = (await makeCards({})) as [CatalogAddon]
+    const entry = makeEntry(addon, { installationId: ' ', packageName: 'My Package', targetToken: null })
+    const [id] = indexRegistryEntries([entry]).keys()
+    expect(id).toBe(`legacy-installation:${addon.id}:msfs-2024:community:my%20package`)
+  })
+
+  test('gives each add-on its installation in the chosen folder, else the one checked last', async () => {
+    const [addon] = (await makeCards({})) as [CatalogAddon]
+    const here = makeEntry(addon, { installationId: 'here' })
+    const there = makeEntry(addon, { installationId: 'there', targetToken: 'other', checkedAt: '2027' })
+    const registry = indexRegistryEntries([here, there, makeEntry(addon, { installationId: 'web', mode: 'preview' })])
+    const idIn = (token?: string) => installationsForTarget(registry, token).get(addon.id)?.installationId
+    expect([idIn('token'), idIn('other'), idIn('none'), idIn()]).toEqual(['here', 'there', undefined, 'there'])
+    expect(findInstallation(registry, { addonId: addon.id, targetToken: 'other' })?.installationId).toBe('there')
+    expect(findInstallation(registry, { addonId: addon.id })).toBeUndefined()
+  })
+
+  test('keeps both installations when a package folder was copied to another simulator, its id with it', async () => {
+    const [addon] = (await makeCards({})) as [CatalogAddon]
+    const registry = indexRegistryEntries([makeEntry(addon, {}), makeEntry(addon, { targetToken: 'other' })])
+    expect(['token', 'other'].map((token) => installationsForTarget(registry, token).size)).toEqual([1, 1])
+  })
+
+  test('is set beside the catalogue: updates, unknown add-ons, versions under test', async () => {
+    const [first, second] = (await makeCards({}, {})) as [CatalogAddon, CatalogAddon]
+    const candidate = { installationId: 'test', catalogId: `review-candidate:${uuid(5)}` }
+    const registry = indexRegistryEntries([
+      makeEntry(first, { version: '0.9.10' }),
+      makeEntry(second, { installedAt: '2027-01-01' }),
+      makeEntry(second, candidate),
+      makeEntry(first, { installationId: 'gone', addonId: 'gone' }),
+    ])
+    const groups = installedCatalogueAddons([first, second], registry)
+    expect(groups.map(({ addon, updateAvailable }) => [addon, updateAvailable])).toEqual([
+      [first, true],
+      [second, false],
+    ])
+    expect(latestInstalled(groups, 1)[0]?.addon).toBe(second)
+    const others = uncataloguedInstallations([first, second], registry)
+    expect(others.map(({ installationId }) => installationId)).toEqual(['test', 'gone'])
+    expect(others.map(privateCandidateIdOf)).toEqual([uuid(5), undefined])
+  })
+})
+
+test.each<[string, Partial<NativeRegistryEntry> | undefined, DiskCheck | undefined, string]>([
+  ['nothing', undefined, undefined, 'unknown ok: Aucun registre local pour cet addon.'],
+  ['all of it', {}, undefined, 'healthy ok: 3 fichier(s) attendu(s) suivis par le registre local.'],
+  ['all of it, checked', {}, disk({}), 'healthy ok: 3 fichier(s) requis validés dans Community.'],
+  ['an older version', { version: '0.9.12' }, undefined, 'update warning: Version installée 0.9.12, catalogue 1.0.0.'],
+  [
+    'a part of an older version',
+    { version: '0.9', managedFiles: ['pkg/manifest.json'] },
+    undefined,
+    'update warning: Version installée 0.9, catalogue 1.0.0. 2 fichier(s) attendu(s) ne sont pas encore suivis.',
+  ],
+  [
+    'a folder taken over',
+    { managedFiles: ['pkg/talvena-install.json'] },
+    undefined,
+    'repair warning: Addon adopté : 2 fichier(s) doivent être normalisés par le Hub.',
+  ],
+  [
+    'a file too few',
+    { managedFiles: ['pkg/talvena-install.json', 'pkg/manifest.json'] },
+    undefined,
+    'repair warning: 1 fichier(s) attendu(s) manquent dans le registre local.',
+  ],
+  [
+    'a changed file',
+    {},
+    disk({ corruptFiles: ['pkg/a'], missingFiles: ['pkg/b'] }),
+    'repair warning: Scan disque : 1 fichier(s) géré(s) ne correspondent plus à leur SHA-256 publié.',
+  ],
+  [
+    'a folder that is gone',
+    { integrityState: 'unavailable' },
+    undefined,
+    'repair warning: Le dossier installé n’est plus disponible sur cette cible.',
+  ],
+])('the condition when the folder holds %s', async (_, changes, diskCheck, expected) => {
+  const [addon] = (await makeAddons({})) as [CatalogAddon]
+  const entry = changes && makeEntry(addon, changes)
+  const { status, severity, message } = integrityState(addon, entry, diskCheck)
+  expect(`${status} ${severity}: ${message}`).toBe(expected)
+})
+
+test.each(Object.values(contracts))('a whole installation of $profile is healthy', async (contract) => {
+  const [addon] = (await makeAddons(contract)) as [CatalogAddon]
+  expect(integrityState(addon, makeEntry(addon)).status).toBe('healthy')
+})
+
+test('without an archive nothing can be repaired', async () => {
+  const [addon] = (await makeAddons({})) as [CatalogAddon]
+  const withoutArchive = { ...addon, package: { ...addon.package, downloadUrl: undefined } }
+  const entry = makeEntry(addon, { managedFiles: [] })
+  expect(integrityState(withoutArchive, entry)).toMatchObject({ label: 'Package incomplet', severity: 'error' })
+})
+
+test('a card judges by the registry and the scan alone', async () => {
+  const [card] = (await makeCards({})) as [CatalogAddon]
+  const states = [undefined, {}, { version: '0.9' }, { integrityState: 'incomplete' as const }].map(
+    (changes) => integrityState(card, changes && makeEntry(card, { managedFiles: [], ...changes })).label,
+  )
+  expect(states).toEqual(['Non installé', 'Installé', 'Mise à jour', 'Réparation'])
+})
+
+test('a bundle is whole only with every folder that the simulator should have', async () => {
+  const bundle = contracts['tvpkg-2']
+  const second = { ...bundle.packageMappings[0], source: 'b', destination: 'second' }
+  const installation = {
+    ...bundle,
+    packageMappings: [{ ...bundle.packageMappings[0], source: 'a' }, second],
+    requiredFiles: ['pkg', 'second'].flatMap((folder) =>
+      bundle.requiredFiles.map((file) => ({ ...file, path: file.path.replace('pkg', folder) })),
+    ),
+  }
+  const [addon] = (await makeAddons(installation)) as [CatalogAddon]
+  const [first, other] = [makeEntry(addon), makeEntry(addon, { packageName: 'second' })]
+  expect(groupIntegrityState(addon, [first, other], undefined, target)).toMatchObject({
+    status: 'healthy',
+    message: '6 fichier(s) attendu(s) suivis par le registre local.',
+  })
+  const half = groupIntegrityState(addon, [first], undefined, target)
+  expect(half).toMatchObject({ status: 'repair', label: 'Réparation' })
+  expect(half.missingFiles).toEqual(['second/talvena-install.json', 'second/manifest.json', 'second/layout.json'])
+})
+
+test('a scanned folder belongs to the add-on that its name, manifest or Hub file tells', async () => {
+  const [first, second] = (await makeCards({}, {})) as [CatalogAddon, CatalogAddon]
+  const catalog = [{ ...first, packageNames: ['one'] }, second]
+  const folder = (changes: Partial<CommunityScanEntry>): CommunityScanEntry => ({
+    name: 'renamed',
+    path: '',
+    hasManifest: true,
+    requiredFiles: ['manifest.json'],
+    missingRequiredFiles: [],
+    corruptManagedFiles: [],
+    checkedManagedFiles: [],
+    ...changes,
+  })
+  const folders = [
+    folder({ name: 'one', missingRequiredFiles: ['one/a'] }),
+    folder({ manifestPackageName: 'one', missingRequiredFiles: ['one/a', 'one/b'] }),
+    folder({ talvenaAddonId: second.id, checkedManagedFiles: ['x'] }),
+    folder({ name: 'unknown' }),
+  ]
+  const scan = { scannedAt: '', targetName: '', canScan: true, message: '', folders }
+  expect(Object.fromEntries(diskChecksFromScan(catalog, scan))).toEqual({
+    [first.id]: disk({ checkedFiles: ['manifest.json'], missingFiles: ['one/a', 'one/b'] }),
+    [second.id]: disk({ checkedFiles: ['x'] }),
+  })
+  expect(diskChecksFromScan(catalog, { ...scan, canScan: false }).size).toBe(0)
+})

@@ -1,0 +1,326 @@
+// The condition of an installation: what the catalogue expects, beside what the registry and the last scan found.
+import type { CommunityScanEntry, CommunityScanReport, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
+import { translate } from '../../i18n/translate'
+import { compareVersions } from '../../lib/versions'
+import { type CatalogAddon, isUnhydratedCard } from '../catalog/addon'
+import { hasCatalogueUpdate, type InstalledRegistry, installationsForTarget, rootFolderOf } from './installations'
+
+/** What a Community scan found of one add-on; paths are relative to the Community folder. */
+export type DiskCheck = { checkedFiles: string[]; missingFiles: string[]; corruptFiles: string[] }
+
+export type IntegrityState = {
+  status: 'unknown' | 'healthy' | 'update' | 'repair'
+  severity: 'ok' | 'warning' | 'error'
+  label: string
+  message: string
+  expectedFiles: string[]
+  trackedFiles: string[]
+  registryMissingFiles: string[]
+  diskChecked: boolean
+  diskMissingFiles: string[]
+  diskCorruptFiles: string[]
+  missingFiles: string[]
+  canRepair: boolean
+}
+
+type Files = Omit<IntegrityState, 'status' | 'severity' | 'label' | 'message'>
+
+const union = (...lists: (readonly string[])[]): string[] => [...new Set(lists.flat())]
+const without = (files: readonly string[], others: readonly string[]) => {
+  const known = new Set(others)
+  return files.filter((file) => !known.has(file))
+}
+
+// ---- expected files ---------------------------------------------------------------------------------------------------------
+
+const installManifest = 'talvena-install.json'
+/** What every package has, whatever its profile. */
+const commonFiles = ['manifest.json', 'layout.json']
+
+export const addonRootFolder = (addon: CatalogAddon): string => {
+  const folder = rootFolderOf(addon)
+  if (!folder) throw new Error(translate("Le package {0} n'a aucune destination installable.", addon.id))
+  return folder
+}
+
+export const expectedFiles = (addon: CatalogAddon, packageName?: string): string[] => {
+  if (isUnhydratedCard(addon)) return []
+  const folder = packageName || addonRootFolder(addon)
+  const { requiredFiles = commonFiles } = addon.package
+  return union(
+    [`${folder}/${installManifest}`],
+    requiredFiles.map((file) => `${folder}/${file.replaceAll('\\', '/').replace(/^\/+/, '')}`),
+  )
+}
+
+// ---- one installation ---------------------------------------------------------------------------------------------------------
+
+const needsRepair = ({ integrityState }: NativeRegistryEntry) =>
+  ['repair', 'incomplete', 'unavailable'].includes(integrityState)
+
+/** A folder that the Hub took over as it stood holds only the Hub's own file so far. */
+const isAdoptedOnly = ({ managedFiles, packageName }: NativeRegistryEntry) =>
+  managedFiles.length === 1 && managedFiles[0] === `${packageName}/${installManifest}`
+
+const missingFilesText = (files: Files, adoptedOnly: boolean): string => {
+  if (files.diskCorruptFiles.length > 0) {
+    return translate(
+      'Scan disque : {0} fichier(s) géré(s) ne correspondent plus à leur SHA-256 publié.',
+      files.diskCorruptFiles.length,
+    )
+  }
+  if (files.diskMissingFiles.length > 0) {
+    return translate('Scan disque : {0} fichier(s) requis absent(s) dans Community.', files.diskMissingFiles.length)
+  }
+  return adoptedOnly
+    ? translate('Addon adopté : {0} fichier(s) doivent être normalisés par le Hub.', files.missingFiles.length)
+    : translate('{0} fichier(s) attendu(s) manquent dans le registre local.', files.registryMissingFiles.length)
+}
+
+const notYetTracked = ({ missingFiles }: Files): string =>
+  missingFiles.length > 0 ? translate(' {0} fichier(s) attendu(s) ne sont pas encore suivis.', missingFiles.length) : ''
+
+const repairVerdict = (canRepair: boolean) =>
+  ({
+    status: 'repair',
+    severity: canRepair ? 'warning' : 'error',
+    label: canRepair ? translate('Réparation') : translate('Package incomplet'),
+  }) as const
+
+const healthyText = ({ expectedFiles: expected, diskChecked }: Files): string =>
+  diskChecked
+    ? translate('{0} fichier(s) requis validés dans Community.', expected.length)
+    : translate('{0} fichier(s) attendu(s) suivis par le registre local.', expected.length)
+
+const repairText = (files: Files, { integrityState }: NativeRegistryEntry, adoptedOnly: boolean): string => {
+  if (files.missingFiles.length > 0) return missingFilesText(files, adoptedOnly)
+  if (integrityState === 'unavailable') return translate('Le dossier installé n’est plus disponible sur cette cible.')
+  if (integrityState === 'incomplete') {
+    return translate('Le dernier contrôle natif a trouvé une installation incomplète.')
+  }
+  return translate('Le dernier contrôle natif demande une réparation.')
+}
+
+/** A card does not know its files yet: the registry and the scan alone decide. */
+const cardState = (addon: CatalogAddon, entry: NativeRegistryEntry | undefined, files: Files): IntegrityState => {
+  if (entry && hasCatalogueUpdate(addon, entry)) {
+    return {
+      ...files,
+      status: 'update',
+      severity: 'warning',
+      label: translate('Mise à jour'),
+      message: translate('Version installée {0}, catalogue {1}.', entry.version, addon.version),
+    }
+  }
+  if (entry && (needsRepair(entry) || files.missingFiles.length > 0)) {
+    return {
+      ...files,
+      status: 'repair',
+      severity: 'warning',
+      label: translate('Réparation'),
+      message: translate(
+        'Cette installation nécessite une réparation. Ses fichiers seront vérifiés avant de continuer.',
+      ),
+    }
+  }
+  return {
+    ...files,
+    status: 'unknown',
+    severity: 'ok',
+    label: entry ? translate('Installé') : translate('Non installé'),
+    message: entry
+      ? translate('Installation présente sur ce PC. Ouvrez la fiche pour charger ses informations de vérification.')
+      : translate('Les informations d’installation seront chargées à l’ouverture de la fiche.'),
+  }
+}
+
+export const integrityState = (
+  addon: CatalogAddon,
+  entry?: NativeRegistryEntry,
+  diskCheck?: DiskCheck,
+): IntegrityState => {
+  const expected = expectedFiles(addon, entry?.packageName)
+  const tracked = entry?.managedFiles ?? []
+  const registryMissing = entry ? without(expected, tracked) : []
+  const { missingFiles: diskMissing = [], corruptFiles: diskCorrupt = [] } = diskCheck ?? {}
+  const isCard = isUnhydratedCard(addon)
+  const files: Files = {
+    expectedFiles: expected,
+    trackedFiles: tracked,
+    registryMissingFiles: registryMissing,
+    diskChecked: diskCheck !== undefined,
+    diskMissingFiles: diskMissing,
+    diskCorruptFiles: diskCorrupt,
+    missingFiles: union(registryMissing, diskMissing, diskCorrupt),
+    canRepair: isCard
+      ? addon.catalogEntry?.eligible === true
+      : Boolean(addon.package.downloadUrl && addon.package.sha256),
+  }
+  if (isCard) return cardState(addon, entry, files)
+
+  if (!entry) {
+    return {
+      ...files,
+      status: 'unknown',
+      severity: 'ok',
+      label: translate('Non installé'),
+      message: translate('Aucun registre local pour cet addon.'),
+    }
+  }
+  if (compareVersions(entry.version, addon.version) < 0) {
+    return {
+      ...files,
+      status: 'update',
+      severity: 'warning',
+      label: translate('Mise à jour'),
+      message: translate(
+        'Version installée {0}, catalogue {1}.{2}',
+        entry.version,
+        addon.version,
+        notYetTracked(files),
+      ),
+    }
+  }
+  if (files.missingFiles.length > 0 || needsRepair(entry)) {
+    return { ...files, ...repairVerdict(files.canRepair), message: repairText(files, entry, isAdoptedOnly(entry)) }
+  }
+  return { ...files, status: 'healthy', severity: 'ok', label: translate('Intégrité'), message: healthyText(files) }
+}
+
+// ---- several packages of one add-on ----------------------------------------------------------------------------------------------
+
+type Target = Pick<SelectedTarget, 'targetToken' | 'simulatorId' | 'logicalTarget'>
+
+/** Folders of a bundle that the target should hold and no installation has. */
+const missingPackages = (addon: CatalogAddon, entries: readonly NativeRegistryEntry[], target?: Target): string[] => {
+  const isComplete =
+    entries.length > 0 &&
+    target?.targetToken &&
+    target.simulatorId &&
+    target.logicalTarget?.startsWith(`${target.simulatorId}-`) &&
+    entries.every((entry) => entry.targetToken === target.targetToken && entry.simulatorId === target.simulatorId)
+  if (!isComplete) return []
+  const signed = addon.package.packageMappings?.filter((mapping) => mapping.target === target.logicalTarget) ?? []
+  return without(
+    union(signed.map(({ destination }) => destination)),
+    entries.map(({ packageName }) => packageName),
+  )
+}
+
+export const groupIntegrityState = (
+  addon: CatalogAddon,
+  entries: readonly NativeRegistryEntry[],
+  diskCheck?: DiskCheck,
+  target?: Target,
+): IntegrityState => {
+  const states = entries.map((entry) => integrityState(addon, entry, diskCheck))
+  const base =
+    states.find(({ status }) => status === 'update') ??
+    states.find(({ status }) => status === 'repair') ??
+    states[0] ??
+    integrityState(addon, undefined, diskCheck)
+  const absent = missingPackages(addon, entries, target)
+  if (entries.length < 2 && absent.length === 0) return base
+
+  const absentFiles = absent.flatMap((folder) => expectedFiles(addon, folder))
+  const ofAll = (list: 'trackedFiles' | 'diskMissingFiles' | 'diskCorruptFiles') =>
+    union(...states.map((state) => state[list]))
+  const withAbsent = (list: 'expectedFiles' | 'registryMissingFiles' | 'missingFiles') =>
+    union(...states.map((state) => state[list]), absentFiles)
+  const files: Files = {
+    expectedFiles: withAbsent('expectedFiles'),
+    trackedFiles: ofAll('trackedFiles'),
+    registryMissingFiles: withAbsent('registryMissingFiles'),
+    diskChecked: base.diskChecked,
+    diskMissingFiles: ofAll('diskMissingFiles'),
+    diskCorruptFiles: ofAll('diskCorruptFiles'),
+    missingFiles: withAbsent('missingFiles'),
+    canRepair: states.every(({ canRepair }) => canRepair),
+  }
+
+  if (base.status === 'update') {
+    const versions = union(entries.map(({ version }) => version))
+    const plural = versions.length > 1 ? 's' : ''
+    return {
+      ...base,
+      ...files,
+      message: translate(
+        'Version{0} installée{1} {2}, catalogue {3}.{4}',
+        plural,
+        plural,
+        versions.join(' / '),
+        addon.version,
+        notYetTracked(files),
+      ),
+    }
+  }
+  if (base.status === 'repair' || absent.length > 0) {
+    const message = files.missingFiles.length > 0 ? missingFilesText(files, entries.every(isAdoptedOnly)) : base.message
+    return { ...files, ...repairVerdict(files.canRepair), message }
+  }
+  return { ...base, ...files, message: base.status === 'healthy' ? healthyText(files) : base.message }
+}
+
+/** An add-on's installation in the selected folder, and the condition of all that it has there. */
+export type InstalledAddon = { entry: NativeRegistryEntry; integrity: IntegrityState }
+
+/** By add-on id. Nothing counts as installed as long as no folder is selected. */
+export const installedInFolder = (
+  catalog: readonly CatalogAddon[],
+  registry: InstalledRegistry,
+  target: SelectedTarget | null,
+): ReadonlyMap<string, InstalledAddon> => {
+  const installed = new Map<string, InstalledAddon>()
+  const entries = target ? installationsForTarget(registry, target.targetToken) : new Map<string, NativeRegistryEntry>()
+  if (!target || entries.size === 0) return installed
+  for (const addon of catalog) {
+    const entry = entries.get(addon.id)
+    if (!entry) continue
+    const records = [...registry.values()].filter(
+      ({ addonId, targetToken }) => addonId === addon.id && targetToken === target.targetToken,
+    )
+    installed.set(addon.id, { entry, integrity: groupIntegrityState(addon, records, undefined, target) })
+  }
+  return installed
+}
+
+// ---- the last scan -----------------------------------------------------------------------------------------------------------------
+
+/** Finds the add-on that a scanned folder belongs to: by folder name, by its manifest, or by the Hub's own file in it. */
+export const matchScannedFolder = (
+  catalog: readonly CatalogAddon[],
+): ((folder: CommunityScanEntry) => CatalogAddon | undefined) => {
+  const byName = new Map<string, number>()
+  const byId = new Map<string, number>()
+  catalog.forEach((addon, position) => {
+    if (!byId.has(addon.id)) byId.set(addon.id, position)
+    for (const name of [addon.package.rootFolder, addon.packageName, ...(addon.packageNames ?? [])]) {
+      if (name && !byName.has(name)) byName.set(name, position)
+    }
+  })
+  return ({ name, manifestPackageName, talvenaAddonId }) => {
+    const found = [byName.get(name), byName.get(manifestPackageName ?? ''), byId.get(talvenaAddonId ?? '')]
+    return catalog[Math.min(...found.map((position) => position ?? Infinity))]
+  }
+}
+
+export const diskChecksFromScan = (
+  catalog: readonly CatalogAddon[],
+  scan: CommunityScanReport,
+): Map<string, DiskCheck> => {
+  const checks = new Map<string, DiskCheck>()
+  if (!scan.canScan) return checks
+  const addonOf = matchScannedFolder(catalog)
+  for (const folder of scan.folders) {
+    const addon = folder.requiredFiles.length > 0 ? addonOf(folder) : undefined
+    if (!addon) continue
+    const known = checks.get(addon.id)
+    const checked = folder.checkedManagedFiles?.length ? folder.checkedManagedFiles : folder.requiredFiles
+    checks.set(addon.id, {
+      checkedFiles: union(known?.checkedFiles ?? [], checked),
+      missingFiles: union(known?.missingFiles ?? [], folder.missingRequiredFiles),
+      corruptFiles: union(known?.corruptFiles ?? [], folder.corruptManagedFiles),
+    })
+  }
+  return checks
+}

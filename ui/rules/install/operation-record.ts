@@ -1,0 +1,39 @@
+import type { InstallProgressEvent } from '../../bridge/records'
+
+export type OperationAction =
+  'install' | 'update' | 'repair' | 'uninstall' | 'review' | 'adopt' | 'queue' | 'scan' | 'resolve' | 'link' | 'release'
+
+export type OperationRecord = {
+  /** For installs also the id of the native operation. */
+  id: string
+  parentOperationId?: string
+  addonId: string
+  addonName: string
+  simulatorLabel?: string
+  action: OperationAction
+  channel?: 'public' | 'private'
+  candidateId?: string
+  accountScopeKey?: string
+  progress: number
+  status: 'running' | 'done' | 'error' | 'cancelled'
+  canCancel?: boolean
+  cancelRequested?: boolean
+  paused?: boolean
+  pausePending?: boolean
+  message: string
+  /** Technical, for support. */
+  detail?: string
+  transfer?: InstallProgressEvent
+  startedAt: number
+  completedAt?: number
+  notifyOnSuccess?: boolean
+}
+
+export type NewOperation = Omit<OperationRecord, 'startedAt'> & { startedAt?: number }
+
+const installKinds = new Set<OperationAction>(['install', 'update', 'repair', 'uninstall', 'review'])
+
+/** Only these have a channel, steps, a percentage and a pause. */
+export const isInstallKind = ({ action }: Pick<OperationRecord, 'action'>): boolean => installKinds.has(action)
+
+export const isRunning = ({ status }: OperationRecord): boolean => status === 'running'

@@ -1,0 +1,83 @@
+import { CircleCheck, X } from 'lucide-react'
+import { useEffect } from 'react'
+import { createPortal } from 'react-dom'
+import { translate } from '../../i18n/translate'
+import { useStore } from '../../lib/store'
+import { endAll, on } from '../../lib/ticker'
+import { createConfirmations } from '../../rules/install/confirmations'
+import type { OperationRecord } from '../../rules/install/operation-record'
+import { operationMessage } from '../../rules/install/progress'
+import { hub } from '../../state/hub-state'
+import { navigateTo } from '../../state/navigation'
+import { Icon } from '../../widgets/Icon'
+import { useTopDialog } from '../../widgets/use-modal-dialog'
+
+const confirmations = createConfirmations(hub.getState().operations)
+
+const titleOf = (record: OperationRecord): string => {
+  const message = operationMessage(record)
+  const titles: Record<string, string> = {
+    '': 'Opération terminée.',
+    Installé: 'Installation terminée',
+    Désinstallé: 'Désinstallation terminée',
+  }
+  return Object.hasOwn(titles, message) ? translate(titles[message] ?? '') : message
+}
+
+const Confirmation = ({ record }: { record: OperationRecord }) => {
+  const { id, addonName, simulatorLabel } = record
+  const hold = () => confirmations.hold(id, true)
+  const release = () => confirmations.hold(id, false)
+  const showActivity = () => {
+    confirmations.dismiss(id)
+    navigateTo('downloads')
+  }
+  return (
+    <div
+      className="floating toast"
+      role="group"
+      onPointerEnter={hold}
+      onPointerLeave={release}
+      onFocus={hold}
+      onBlur={release}
+    >
+      <Icon of={CircleCheck} />
+      <div>
+        <strong>{titleOf(record)}</strong>
+        <p className="note">{[addonName, simulatorLabel].filter(Boolean).join(' · ')}</p>
+      </div>
+      <button type="button" className="text-button" onClick={showActivity}>
+        {translate('Voir l’activité')}
+      </button>
+      <button
+        type="button"
+        className="icon-button"
+        aria-label={translate('Fermer la confirmation')}
+        onClick={() => confirmations.dismiss(id)}
+      >
+        <Icon of={X} small />
+      </button>
+    </div>
+  )
+}
+
+export const SuccessToasts = () => {
+  const { records } = useStore(confirmations.shown, (state) => state)
+  const dialog = useTopDialog()
+  useEffect(
+    () =>
+      endAll([
+        hub.subscribe(({ operations }) => confirmations.receive(operations)),
+        on(document, 'visibilitychange', () => confirmations.setVisible(!document.hidden)),
+      ]),
+    [],
+  )
+  return createPortal(
+    <div className="toasts" aria-live="polite" role="region" aria-label={translate('Confirmations des opérations')}>
+      {records.map((record) => (
+        <Confirmation key={record.id} record={record} />
+      ))}
+    </div>,
+    dialog ?? document.body,
+  )
+}

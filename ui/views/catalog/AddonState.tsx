@@ -1,0 +1,57 @@
+import { Check } from 'lucide-react'
+import type { SimulatorId } from '../../bridge/records'
+import { translate } from '../../i18n/translate'
+import { type CatalogAddon, isHydratable } from '../../rules/catalog/addon'
+import type { InstalledAddon } from '../../rules/install/install-state'
+import { simulatorNames, stateBadge } from '../../rules/install/words'
+import { Icon } from '../../widgets/Icon'
+
+const isSimulator = (id: string | null | undefined): id is SimulatorId => id === 'msfs-2020' || id === 'msfs-2024'
+
+type SimulatorBadgeProps = { id: SimulatorId; installed?: boolean; short?: boolean }
+
+const SimulatorBadge = ({ id, installed, short }: SimulatorBadgeProps) => {
+  const name = simulatorNames[id]
+  const told = installed ? `${name} · ${translate('Installé')}` : undefined
+  return (
+    <span
+      className={installed ? 'simulator installed' : 'simulator'}
+      data-talv-simulator={id.replace('-', '')}
+      title={told}
+      aria-label={told}
+      role={told && 'img'}
+    >
+      {installed && <Icon of={Check} />}
+      {short ? (
+        <>
+          <span>, MSFS</span> {name.slice(-4)}
+        </>
+      ) : (
+        name
+      )}
+    </span>
+  )
+}
+
+type StateProps = { addon: CatalogAddon; installed?: InstalledAddon }
+
+/** The simulators that the add-on runs in; a check marks the one that has it. */
+export const SimulatorBadges = ({ addon, installed, short }: StateProps & { short?: boolean }) =>
+  addon.compatibility.map((id) => (
+    <SimulatorBadge key={id} id={id} installed={installed?.entry.simulatorId === id} short={short} />
+  ))
+
+/** Said only where there is something to say: the add-on is installed, or cannot be. */
+export const InstallStateLine = ({ addon, installed }: StateProps) => {
+  if (!installed && (addon.hub.installable || isHydratable(addon))) return null
+  const { tone, text } = stateBadge(addon, installed)
+  const simulatorId = installed?.entry.simulatorId
+  return (
+    <>
+      <span className={`state ${tone}`}>{text}</span>
+      {isSimulator(simulatorId) && !addon.compatibility.includes(simulatorId) && (
+        <SimulatorBadge id={simulatorId} installed />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,151 @@
+import { ChevronDown, Search, X } from 'lucide-react'
+import { type KeyboardEvent, memo, useMemo, useState } from 'react'
+import {
+  changeFilters,
+  clearFilters,
+  countAdvancedFilters,
+  focusSearch,
+  isFiltered,
+  searchFieldId,
+} from '../../actions/catalog/selection'
+import { translate } from '../../i18n/translate'
+import { addonTypes } from '../../rules/catalog/display-index'
+import { simulatorIds } from '../../rules/catalog/simulators'
+import { simulatorNames, typeNames } from '../../rules/install/words'
+import { type CatalogFilters, useHub } from '../../state/hub-state'
+import { Choice } from '../../widgets/Choice'
+import { Icon } from '../../widgets/Icon'
+
+const SearchBox = memo(() => {
+  const query = useHub((state) => state.catalogFilters.query)
+  const clear = () => {
+    getSelection()?.removeAllRanges() // a field that is emptied around its caret has the whole window drawn anew
+    changeFilters({ query: '' })
+    focusSearch()
+  }
+  const clearByKey = (event: KeyboardEvent<HTMLInputElement>) => {
+    const { selectionStart, selectionEnd } = event.currentTarget
+    const isAllSelected = selectionStart === 0 && selectionEnd === query.length
+    const deletesAll = event.key === 'Backspace' && (isAllSelected || (query.length === 1 && selectionStart === 1))
+    if (query === '' || !(deletesAll || event.key === 'Escape')) return
+    event.preventDefault()
+    clear()
+  }
+  return (
+    <div className="search">
+      <Icon of={Search} />
+      <input
+        id={searchFieldId}
+        type="search"
+        className="field"
+        placeholder={translate('Rechercher un add-on…')}
+        aria-label={translate('Rechercher un add-on dans le catalogue')}
+        value={query}
+        onChange={(event) => changeFilters({ query: event.target.value })}
+        onKeyDown={clearByKey}
+      />
+      <button
+        type="button"
+        className="icon-button"
+        aria-label={translate('Effacer la recherche')}
+        hidden={query === ''}
+        onClick={clear}
+      >
+        <Icon of={X} />
+      </button>
+    </div>
+  )
+})
+
+type SelectProps = {
+  label: string
+  filter: 'type' | 'simulator' | 'feature' | 'sort'
+  options: readonly (readonly [value: string, label: string])[]
+}
+
+const FilterSelect = ({ label, filter, options }: SelectProps) => {
+  const value = useHub((state) => state.catalogFilters[filter])
+  const change = (chosen: string) => changeFilters({ [filter]: chosen } as Partial<CatalogFilters>)
+  return <Choice label={label} value={value} options={options} onChange={change} />
+}
+
+const AdvancedFilters = () => {
+  const addons = useHub((state) => state.catalogItems)
+  const features = useMemo(
+    () => [...new Set(addons.flatMap(({ tags }) => tags))].sort(new Intl.Collator('fr').compare),
+    [addons],
+  )
+  return (
+    <div className="advanced">
+      <FilterSelect
+        label={translate('Type')}
+        filter="type"
+        options={[
+          ['all', translate('Tous les types')],
+          ...addonTypes.map((type) => [type, translate(typeNames[type].several)] as const),
+        ]}
+      />
+      <FilterSelect
+        label={translate('Simulateur')}
+        filter="simulator"
+        options={[['all', translate('Tous')], ...simulatorIds.map((id) => [id, simulatorNames[id]] as const)]}
+      />
+      <FilterSelect
+        label={translate('Caractéristique')}
+        filter="feature"
+        options={[['', translate('Toutes')], ...features.map((tag) => [tag, tag] as const)]}
+      />
+      <FilterSelect
+        label={translate('Trier par')}
+        filter="sort"
+        options={[
+          ['catalog', translate('Ordre du catalogue')],
+          ['newest', translate('Modifiés récemment')],
+          ['name', translate('Nom')],
+          ['author', translate('Auteur')],
+        ]}
+      />
+    </div>
+  )
+}
+
+const AdvancedSearch = memo(() => {
+  const active = useHub((state) => countAdvancedFilters(state.catalogFilters))
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <details className="fold" onToggle={(event) => setOpen(event.currentTarget.open)}>
+      <summary className="text-button quiet flush">
+        {translate('Recherche avancée')}
+        {active > 0 && <span className="badge">{active}</span>}
+        <Icon of={ChevronDown} small />
+      </summary>
+      {isOpen && <AdvancedFilters />}
+    </details>
+  )
+})
+
+type CatalogToolsProps = {
+  found: number
+  /** The filters that found them: the search field may be ahead. */
+  filters: CatalogFilters
+}
+
+export const CatalogTools = ({ found, filters }: CatalogToolsProps) => {
+  const total = useHub((state) => state.catalogItems.length)
+  const filtered = isFiltered(filters)
+  return (
+    <>
+      <SearchBox />
+      <AdvancedSearch />
+      <p className="note" role="status">
+        {found} {found === 1 ? 'add-on' : 'add-ons'}
+        {filtered && ` ${translate('sur')} ${total}`}
+      </p>
+      {filtered && found > 0 && (
+        <button type="button" className="text-button flush" onClick={clearFilters}>
+          {translate('Effacer les filtres')}
+        </button>
+      )}
+    </>
+  )
+}

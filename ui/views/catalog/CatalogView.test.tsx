@@ -1,0 +1,75 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { setLanguagePreference } from '../../i18n/language'
+import { nativeModeMarker } from '../../lib/settings'
+import type { CatalogAddon } from '../../rules/catalog/addon'
+import { makeAddons, makeEntry } from '../../rules/catalog/testing/addons'
+import { indexRegistryEntries } from '../../rules/install/installations'
+import { hub, initialState } from '../../state/hub-state'
+import { CatalogView } from './CatalogView'
+
+const target = { name: 'Community', mode: nativeModeMarker, targetToken: 'token', simulatorId: 'msfs-2024' } as const
+const show = (addons: CatalogAddon[], changes = {}) => {
+  hub.setState({ ...initialState(), catalogItems: addons, ...changes }, true)
+  render(<CatalogView />)
+}
+const sheet = () => within(screen.getByRole('article'))
+
+beforeEach(() => setLanguagePreference('fr'))
+afterEach(() => {
+  cleanup()
+  vi.unstubAllGlobals()
+})
+
+test('an add-on chosen elsewhere brings its page; a search leads back to the first', async () => {
+  const addons = await makeAddons(...Array(25).fill({}))
+  show(addons)
+  expect(screen.getByText('1–24 sur 25')).toBeTruthy()
+  act(() => hub.setState({ selectedAddonId: addons[24]?.id }))
+  expect(screen.getByText('25–25 sur 25')).toBeTruthy()
+  expect(sheet().getByRole('heading', { name: 'Add-on 25' })).toBeTruthy()
+  await userEvent.type(screen.getByRole('searchbox'), 'add')
+  expect(screen.getByText('1–24 sur 25')).toBeTruthy()
+})
+
+test('the list follows each key, and the sheet once typing pauses', async () => {
+  show(await makeAddons(...Array(30).fill({})))
+  const cards = () => within(screen.getByRole('list')).queryAllByRole('listitem')
+  const search = screen.getByRole('searchbox')
+  await userEvent.type(search, '§')
+  await waitFor(() => expect(cards()).toHaveLength(0))
+  expect(sheet().getByRole('heading', { name: 'Add-on 1' })).toBeTruthy()
+  await screen.findByText('Sélectionnez un add-on pour voir sa fiche et son installation.')
+  await userEvent.type(search, '{Backspace}')
+  await waitFor(() => expect(cards()).toHaveLength(24))
+  expect(search).toHaveProperty('value', '')
+})
+
+test('the sheet offers what the installation in the selected folder needs', async () => {
+  const [addon] = (await makeAddons({})) as [CatalogAddon]
+  const registry = (changes: object) => ({ installedRegistry: indexRegistryEntries([makeEntry(addon, changes)]) })
+  show([addon], { selectedTarget: target, ...registry({}) })
+  const actions = () =>
+    sheet()
+      .getAllByRole('button')
+      .map(({ textContent }) => textContent)
+  expect(actions()).toEqual(expect.arrayContaining(['Voir l’installation', 'Installer sur un autre simulateur']))
+  act(() => hub.setState(registry({ version: '0.9' })))
+  expect(actions()).toEqual(expect.arrayContaining(['Mettre à jour', 'Voir l’installation']))
+  act(() => hub.setState(registry({ managedFiles: [] })))
+  expect(actions()).toContain('Réparer')
+  act(() => hub.setState({ selectedTarget: null }))
+  expect(actions()).toContain('Installer')
+})
+
+test('a picture that could not be had is tried again with the next catalogue', async () => {
+  show(await makeAddons({}))
+  const pictures = () => screen.queryAllByAltText('A runway').length
+  const shown = pictures()
+  for (const picture of screen.getAllByAltText('A runway')) fireEvent.error(picture)
+  expect(pictures()).toBe(0)
+  act(() => hub.setState(({ catalogItems }) => ({ catalogItems: catalogItems.map((addon) => ({ ...addon })) })))
+  await waitFor(() => expect(pictures()).toBe(shown))
+})

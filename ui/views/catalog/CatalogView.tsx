@@ -1,0 +1,177 @@
+import './catalog.css'
+import { RefreshCw } from 'lucide-react'
+import { memo, type RefObject, useDeferredValue, useEffect, useMemo, useState } from 'react'
+import { refreshCatalogActivity } from '../../actions/catalog/catalog-loading'
+import { clearFilters } from '../../actions/catalog/selection'
+import { translate } from '../../i18n/translate'
+import type { CatalogAddon } from '../../rules/catalog/addon'
+import { filterCatalog, prepareSearch } from '../../rules/catalog/filter'
+import type { CatalogStatus } from '../../rules/catalog/load-catalog'
+import { type InstalledAddon, installedInFolder } from '../../rules/install/install-state'
+import { useHub } from '../../state/hub-state'
+import { EmptyState } from '../../widgets/EmptyState'
+import { Icon } from '../../widgets/Icon'
+import { Pager, usePages } from '../../widgets/Pager'
+import { AddonCard } from './AddonCard'
+import { AddonDetail } from './AddonDetail'
+import { CatalogTools } from './CatalogTools'
+import { SelectionBar } from './SelectionBar'
+
+// ---- without add-ons -----------------------------------------------------------------------------------------------
+
+const emptyTexts = ({ status, availabilityReason }: CatalogStatus, isLoading: boolean) => {
+  if (isLoading || status === 'loading') {
+    return { title: 'Chargement du catalogue…', text: 'Les add-ons se chargent. Patientez un instant.' }
+  }
+  if (availabilityReason) {
+    return {
+      title: 'Aucun add-on disponible',
+      text: 'Aucun add-on n’est disponible pour le moment. Vous pourrez retrouver les nouveautés ici.',
+    }
+  }
+  if (status === 'fallback') {
+    return {
+      title: 'Catalogue indisponible',
+      text: 'Vérifiez votre connexion Internet, puis réessayez. Vos add-ons installés restent sur cet ordinateur.',
+    }
+  }
+  return {
+    title: 'Aucun add-on publié pour le moment',
+    text: 'Aucun add-on n’est disponible pour le moment. Revenez consulter le catalogue plus tard.',
+  }
+}
+
+const EmptyCatalog = () => {
+  const catalog = useHub((state) => state.catalogStatus)
+  const isLoading = useHub((state) => state.work.has('catalogLoad'))
+  const { title, text } = emptyTexts(catalog, isLoading)
+  const isOut = catalog.status === 'fallback' && !catalog.availabilityReason && !isLoading
+  return (
+    <div role="status">
+      <EmptyState picture={isOut ? 'beacon' : 'sky'} title={translate(title)} text={translate(text)}>
+        <button type="button" className="button" disabled={isLoading} onClick={refreshCatalogActivity}>
+          <Icon of={RefreshCw} turning={isLoading} />
+          {translate('Actualiser le catalogue')}
+        </button>
+      </EmptyState>
+    </div>
+  )
+}
+
+// ---- list and sheet --------------------------------------------------------------------------------------------------
+
+const NoResult = () => (
+  <div className="no-result">
+    <p>{translate('Aucun résultat avec ces filtres.')}</p>
+    <button type="button" className="button" onClick={clearFilters}>
+      {translate('Effacer les filtres')}
+    </button>
+  </div>
+)
+
+const cardsInOneGo = 2
+
+/** A page of cards is drawn a few at a time, from the top: a key pressed meanwhile never waits for all of them. */
+const useCardsInTurn = (shown: readonly CatalogAddon[]): readonly CatalogAddon[] => {
+  const [cards, setCards] = useState(shown)
+  useEffect(() => {
+    const right = cards.findIndex((addon, place) => addon !== shown[place])
+    const drawn = right < 0 ? cards.length : right
+    if (drawn === shown.length && drawn === cards.length) return
+    const next = drawn + cardsInOneGo
+    const frame = requestAnimationFrame(() => setCards([...shown.slice(0, next), ...cards.slice(next, shown.length)]))
+    return () => cancelAnimationFrame(frame)
+  }, [shown, cards])
+  return cards
+}
+
+type AddonListProps = {
+  shown: readonly CatalogAddon[]
+  selectedId?: string
+  installed: ReadonlyMap<string, InstalledAddon>
+  list: RefObject<HTMLUListElement | null>
+}
+
+const AddonList = memo(({ shown, selectedId, installed, list }: AddonListProps) => {
+  const queued = useHub((state) => state.installSelection)
+  const running = useHub((state) => state.work.has('run'))
+  return (
+    <ul className="addon-list" ref={list}>
+      {useCardsInTurn(shown).map((addon, place) => (
+        // a place keeps its elements: changing their texts is much quicker than making new ones
+        <AddonCard
+          key={place}
+          addon={addon}
+          installed={installed.get(addon.id)}
+          selected={addon.id === selectedId}
+          queued={queued.includes(addon.id)}
+          running={running}
+        />
+      ))}
+    </ul>
+  )
+})
+
+const typingPauseMs = 300
+
+/** Whether the list holds the chosen add-on. While one types, the large sheet beside the list stays as it is. */
+const useSheetShown = (id: string | undefined, isFound: boolean): boolean => {
+  const [sheet, setSheet] = useState({ id, isShown: isFound })
+  if (sheet.id !== id) setSheet({ id, isShown: isFound })
+  useEffect(() => {
+    if (sheet.isShown === isFound) return
+    const timer = setTimeout(() => setSheet({ id, isShown: isFound }), typingPauseMs)
+    return () => clearTimeout(timer)
+  }, [sheet, id, isFound])
+  return sheet.isShown
+}
+
+const Workspace = () => {
+  const addons = useHub((state) => state.catalogItems)
+  const selectedId = useHub((state) => state.selectedAddonId)
+  // the field shows a key press at once; the list follows when there is time
+  const filters = useDeferredValue(useHub((state) => state.catalogFilters))
+
+  const registry = useHub((state) => state.installedRegistry)
+  const target = useHub((state) => state.selectedTarget)
+
+  useEffect(() => prepareSearch(addons), [addons])
+  const installed = useMemo(() => installedInFolder(addons, registry, target), [addons, registry, target])
+  const found = useMemo(() => filterCatalog(addons, filters), [addons, filters])
+  const selected = addons.find(({ id }) => id === selectedId) ?? addons[0]
+  const position = selected ? found.indexOf(selected) : -1
+  const isSheetShown = useSheetShown(selected?.id, position >= 0)
+  const pages = usePages(found, {
+    size: 24,
+    resetOn: JSON.stringify(filters),
+    chosen: selected && { id: selected.id, position },
+  })
+  return (
+    <section className="catalog" aria-label={translate('Catalogue')}>
+      <div className="catalog-list">
+        <div className="catalog-tools">
+          <CatalogTools found={found.length} filters={filters} />
+          <Pager pages={pages} />
+        </div>
+        <SelectionBar found={found} />
+        {found.length === 0 && <NoResult />}
+        <AddonList shown={pages.shown} selectedId={selected?.id} installed={installed} list={pages.list} />
+      </div>
+      <div className="sheet">
+        <div className="chosen" hidden={!isSheetShown}>
+          {selected && <AddonDetail key={selected.id} addon={selected} installed={installed.get(selected.id)} />}
+        </div>
+        {!isSheetShown && (
+          <div className="detail panel empty">
+            <p>{translate('Sélectionnez un add-on pour voir sa fiche et son installation.')}</p>
+          </div>
+        )}
+      </div>
+    </section>
+  )
+}
+
+export const CatalogView = () => {
+  const isEmpty = useHub((state) => state.catalogItems.length === 0)
+  return isEmpty ? <EmptyCatalog /> : <Workspace />
+}
