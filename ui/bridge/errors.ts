@@ -1,3 +1,4 @@
+import { linuxWording } from '../i18n/linux'
 import { translate } from '../i18n/translate'
 
 /** A failure of the native side; `code` is for the page, `message` for the user. */
@@ -22,7 +23,7 @@ export const isNotBuiltYet = (failure: unknown): boolean =>
 const nativeError = (message: string, code: unknown): HubNativeError =>
   message === notBuiltYet
     ? new HubNativeError(translate('Cette fonction arrivera dans une prochaine version du Hub.'), 'not_built_yet')
-    : new HubNativeError(message, typeof code === 'string' ? code : undefined)
+    : new HubNativeError(linuxWording(message) ?? message, typeof code === 'string' ? code : undefined)
 
 export const toHubNativeError = (failure: unknown): Error => {
   if (typeof failure === 'object' && failure !== null) {

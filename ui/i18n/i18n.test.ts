@@ -50,6 +50,10 @@ describe('translate', () => {
     expect(translate('{0}, {1}, {2}', 'a', null)).toBe('a, , {2}')
   })
 
+  test('rewords what would be false on Linux, in both languages', () => {
+    expect(inBoth(() => translate('État Windows'))).toEqual(['État du système', 'System status'])
+  })
+
   test('has one English text for each key, with no placeholder that French lacks', () => {
     for (const [french, english] of englishTranslations) {
       expect(french).toBe(french.trim())

@@ -5,6 +5,7 @@ import links from './en/links'
 import settings from './en/settings'
 import shell from './en/shell'
 import { resolveLanguage } from './language'
+import { linuxWording } from './linux'
 
 /** French source text → English. A text that several folders use stands in one of them. */
 export const englishTranslations: ReadonlyMap<string, string> = new Map(
@@ -25,7 +26,7 @@ const inEnglish = (french: string): string => {
 export const translate = (french: string | TemplateStringsArray, ...values: unknown[]): string => {
   const source =
     typeof french === 'string' ? french : french.reduce((text, piece, index) => `${text}{${index - 1}}${piece}`)
-  const text = resolveLanguage() === 'en' ? inEnglish(source) : source
+  const text = linuxWording(source) ?? (resolveLanguage() === 'en' ? inEnglish(source) : source)
   return text.replace(/\{(\d+)\}/g, (placeholder, digits: string) => {
     const index = Number(digits)
     return index < values.length ? String(values[index] ?? '') : placeholder

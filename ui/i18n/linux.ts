@@ -1,0 +1,32 @@
+import { type Language, resolveLanguage } from './language'
+
+const detectFirst = { fr: 'Détectez d’abord un dossier MSFS.', en: 'First detect an MSFS folder.' }
+
+/** Source texts that would be false on Linux. Those shown only in the browser preview need no entry. */
+const linuxTexts = new Map<string, Record<Language, string>>(
+  Object.entries({
+    'L’heure de Windows est trop décalée pour autoriser le téléchargement. Dans les paramètres Windows, ouvrez « Date et heure », activez le réglage automatique et choisissez « Synchroniser maintenant », puis réessayez.':
+      {
+        fr: 'L’heure de cet ordinateur est trop décalée pour autoriser le téléchargement. Dans les paramètres du système, activez le réglage automatique de la date et de l’heure, puis réessayez.',
+        en: 'This computer’s clock is too far off to authorise the download. In the system settings, turn on automatic date and time, then try again.',
+      },
+    'Windows n’a pas autorisé l’ouverture du navigateur. Ouvrez le lien Talvena manuellement.': {
+      fr: 'Le système n’a pas autorisé l’ouverture du navigateur. Ouvrez le lien Talvena manuellement.',
+      en: 'The system did not allow the browser to open. Open the Talvena link manually.',
+    },
+    'Le nom de ce PC Windows n’a pas pu être lu. Réessayez la connexion au compte.': {
+      fr: 'Le nom de ce PC n’a pas pu être lu. Réessayez la connexion au compte.',
+      en: 'The name of this PC could not be read. Try connecting your account again.',
+    },
+    'État Windows': { fr: 'État du système', en: 'System status' },
+    'Une application Talvena pour Windows.': {
+      fr: 'Une application Talvena pour Linux.',
+      en: 'A Talvena application for Linux.',
+    },
+    'Détectez d’abord un dossier MSFS dans l’application Windows.': detectFirst,
+    'Détectez d’abord le dossier MSFS dans l’application Talvena Hub pour Windows.': detectFirst,
+  }),
+)
+
+/** The Linux wording of a source text or native message, in the user's language, if it has one. */
+export const linuxWording = (source: string): string | undefined => linuxTexts.get(source)?.[resolveLanguage()]
