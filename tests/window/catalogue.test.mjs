@@ -89,7 +89,7 @@ describe('a service that misbehaves', () => {
   }
   const switchOn = (path, answer) => control('POST', '/switches', { path, ...answer })
   const published = async (title) => (await control('GET', '/catalog')).find(({ name }) => name === title)
-  const refresh = () => hub.click('.topbar .actions .text-button:not(:disabled)')
+  const refresh = () => hub.click('.topbar .actions .text-button:not([aria-disabled])')
   const open = async (name) => {
     await hub.click('input[type=search]')
     await hub.press(keys.escape + name)
@@ -141,7 +141,7 @@ describe('a service that misbehaves', () => {
     await switchOn(index, { times: 1, body: older })
     await control('DELETE', '/log')
     await refresh()
-    await hub.until(() => document.querySelector('.topbar .actions .text-button:not(:disabled)') !== null)
+    await hub.until(() => document.querySelector('.topbar .actions .text-button:not([aria-disabled])') !== null)
     await hub.see('39 add-ons')
     const asked = (await control('GET', '/log')).filter(({ path }) => path === index)
     assert.equal(asked.length, 2)

@@ -5,6 +5,7 @@ import { translate } from '../i18n/translate'
 import { isInstallKind, isRunning } from '../rules/install/operation-record'
 import { useHub, type View } from '../state/hub-state'
 import { navigateTo } from '../state/navigation'
+import { Button } from '../widgets/Button'
 import { Icon } from '../widgets/Icon'
 
 const titles: Record<View, string> = {
@@ -21,7 +22,7 @@ const hasNoFocus = () => document.activeElement === document.body || document.ac
 
 /**
  * A new view tells its title to the keyboard's user; the two sides of the catalogue are one place. The title also takes
- * the focus that a button loses when it vanishes or rests once it was pressed.
+ * the focus that a button loses when pressing it removes it.
  */
 const ViewTitle = ({ view }: { view: View }) => {
   const title = useRef<HTMLHeadingElement>(null)
@@ -62,10 +63,10 @@ const RunningInstalls = () => {
 const RefreshButton = () => {
   const loading = useHub((state) => state.work.has('catalogLoad'))
   return (
-    <button type="button" className="text-button flush" disabled={loading} onClick={refreshCatalogActivity}>
+    <Button className="text-button flush" disabled={loading} onClick={refreshCatalogActivity}>
       <Icon of={RefreshCw} small turning={loading} />
       {loading ? 'Actualisation…' : translate('Actualiser')}
-    </button>
+    </Button>
   )
 }
 

@@ -1,6 +1,7 @@
 import { ChevronLeft, ChevronRight, ChevronsLeft, ChevronsRight } from 'lucide-react'
 import { type RefObject, useEffect, useMemo, useRef, useState } from 'react'
 import { translate } from '../i18n/translate'
+import { Button } from './Button'
 import { Icon } from './Icon'
 
 type PagesOptions = {
@@ -67,15 +68,14 @@ export const Pager = ({ pages }: { pages: Pick<Pages<unknown>, 'page' | 'count' 
   const { page, count, range, open } = pages
   if (count === 1) return null
   const button = (name: string, of: typeof ChevronLeft, target: number) => (
-    <button
-      type="button"
+    <Button
       className="icon-button"
       aria-label={translate(name)}
-      aria-disabled={target === page} // it keeps the focus of who has reached the end
+      disabled={target === page}
       onClick={() => open(target)}
     >
       <Icon of={of} small />
-    </button>
+    </Button>
   )
   return (
     <div className="pager">

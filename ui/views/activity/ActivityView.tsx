@@ -6,6 +6,7 @@ import type { OperationRecord } from '../../rules/install/operation-record'
 import { operationMessage } from '../../rules/install/progress'
 import { redactDiagnosticText } from '../../rules/support/redact'
 import { useHub } from '../../state/hub-state'
+import { Button } from '../../widgets/Button'
 import { EmptyState } from '../../widgets/EmptyState'
 import { Icon } from '../../widgets/Icon'
 import { RelativeTime } from '../../widgets/RelativeTime'
@@ -44,8 +45,7 @@ export const ActivityView = () => {
           <p className="eyebrow">{translate('Cette session')}</p>
           <h2 id="session-title">{translate('Téléchargements et opérations')}</h2>
         </div>
-        <button
-          type="button"
+        <Button
           className="text-button flush"
           disabled={!finished}
           title={translate(
@@ -54,7 +54,7 @@ export const ActivityView = () => {
           onClick={clearFinishedOperations}
         >
           {translate('Effacer les activités terminées')}
-        </button>
+        </Button>
       </header>
       <ul className="panel">
         {operations.map((record) => (

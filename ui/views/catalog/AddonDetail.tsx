@@ -19,6 +19,7 @@ import { simulatorNames, typeNames } from '../../rules/install/words'
 import { redactDiagnosticText } from '../../rules/support/redact'
 import { useHub } from '../../state/hub-state'
 import { openSettings } from '../../state/navigation'
+import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
 import { AddonArtwork } from './AddonArtwork'
 import { AddonDescription, AddonSiteLink } from './AddonDescription'
@@ -67,8 +68,7 @@ const ActionButton = ({ action, blocked, onClick }: ActionButtonProps) => {
   const { kind, label, disabled, disabledTitle } = action
   const style = { install: 'primary', update: 'primary', repair: '', uninstall: 'danger' }[kind]
   return (
-    <button
-      type="button"
+    <Button
       className={`button ${style}`}
       disabled={disabled || blocked !== undefined}
       title={blocked ?? disabledTitle}
@@ -76,7 +76,7 @@ const ActionButton = ({ action, blocked, onClick }: ActionButtonProps) => {
     >
       <Icon of={actionIcons[kind]} />
       {label}
-    </button>
+    </Button>
   )
 }
 
@@ -143,9 +143,9 @@ const Actions = ({ addon, installed }: Installed) => {
         </button>
       )}
       {installation && !isMaintenance && (
-        <button type="button" className="text-button flush" disabled={isBlocked} title={blocked} onClick={start}>
+        <Button className="text-button flush" disabled={isBlocked} title={blocked} onClick={start}>
           {translate('Installer sur un autre simulateur')}
-        </button>
+        </Button>
       )}
     </div>
   )

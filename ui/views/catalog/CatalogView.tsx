@@ -9,6 +9,7 @@ import { filterCatalog, prepareSearch } from '../../rules/catalog/filter'
 import type { CatalogStatus } from '../../rules/catalog/load-catalog'
 import { type InstalledAddon, installedInFolder } from '../../rules/install/install-state'
 import { useHub } from '../../state/hub-state'
+import { Button } from '../../widgets/Button'
 import { EmptyState } from '../../widgets/EmptyState'
 import { Icon } from '../../widgets/Icon'
 import { Pager, usePages } from '../../widgets/Pager'
@@ -49,10 +50,10 @@ const EmptyCatalog = () => {
   return (
     <div role="status">
       <EmptyState picture={isOut ? 'beacon' : 'sky'} title={translate(title)} text={translate(text)}>
-        <button type="button" className="button" disabled={isLoading} onClick={refreshCatalogActivity}>
+        <Button className="button" disabled={isLoading} onClick={refreshCatalogActivity}>
           <Icon of={RefreshCw} turning={isLoading} />
           {translate('Actualiser le catalogue')}
-        </button>
+        </Button>
       </EmptyState>
     </div>
   )

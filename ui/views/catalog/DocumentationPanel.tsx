@@ -11,6 +11,7 @@ import {
   documentationRoles,
   validateDocumentationListing,
 } from '../../rules/catalog/documentation'
+import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
 
 type Documentation = {
@@ -65,9 +66,9 @@ const InstalledDocuments = ({ installationId }: { installationId: string }) => {
           <h3 id="documents">{translate('Documents et fichiers utiles')}</h3>
         </div>
         {listing && (
-          <button type="button" className="text-button flush" disabled={isBusy} onClick={reveal}>
+          <Button className="text-button flush" disabled={isBusy} onClick={reveal}>
             {translate('Voir le dossier')}
-          </button>
+          </Button>
         )}
       </div>
       <p className="note">{translate('Conservés par le Hub, en dehors des dossiers Community.')}</p>
@@ -81,9 +82,9 @@ const InstalledDocuments = ({ installationId }: { installationId: string }) => {
                 {translate(documentationRoles[role as DocumentationRole])} · {formatFileSize(sizeBytes)}
               </p>
             </div>
-            <button type="button" className="text-button" disabled={isBusy} onClick={() => open(id)}>
+            <Button className="text-button" disabled={isBusy} onClick={() => open(id)}>
               {translate(busy === id ? 'Ouverture…' : 'Ouvrir')}
-            </button>
+            </Button>
           </li>
         ))}
       </ul>

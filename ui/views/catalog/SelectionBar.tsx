@@ -5,6 +5,7 @@ import { missingEngine } from '../../actions/install/addon-action'
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { useHub } from '../../state/hub-state'
+import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
 
 const hiddenText = (count: number) =>
@@ -25,9 +26,9 @@ export const SelectionBar = ({ found }: { found: readonly CatalogAddon[] }) => {
       <span>
         {chosen.length} {translate(chosen.length > 1 ? 'add-ons sélectionnés' : 'add-on sélectionné')}
       </span>
-      <button type="button" className="button primary" disabled={running} onClick={() => setTold(true)}>
+      <Button className="button primary" disabled={running} onClick={() => setTold(true)}>
         {translate(running ? 'Installation en cours…' : 'Installer')} ({chosen.length})
-      </button>
+      </Button>
       <button
         type="button"
         className="icon-button"
