@@ -94,8 +94,10 @@ std::unexpected<Failure> unable_to_fetch(const Failure& failure) {
       kind == HttpFailure::unreachable || kind == HttpFailure::timed_out ? "network unavailable" : "request failed");
 }
 
-Result<FetchedDocument> fetch_creator_document(const Url& url, std::size_t max_size, const std::string& entity_tag) {
-  HttpRequest request{.url = url, .headers = {{"Accept", "application/json"}, {"Cache-Control", "no-cache"}}};
+Result<FetchedDocument> fetch_creator_document(const Url& url, std::size_t max_size, const std::string& entity_tag,
+                                               std::stop_token cancelled) {
+  HttpRequest request{
+      .url = url, .headers = {{"Accept", "application/json"}, {"Cache-Control", "no-cache"}}, .cancelled = cancelled};
   if (!entity_tag.empty()) request.headers.push_back({"If-None-Match", entity_tag});
   request.limits.whole = std::chrono::seconds(60);
   auto response = send_request(std::move(request));
@@ -138,14 +140,15 @@ struct FetchedPublication {
   std::shared_ptr<const VerifiedPublication> publication;
 };
 
-Result<FetchedPublication> fetch_indexed_publication(const std::string& trust_id, std::string_view publication_id) {
+Result<FetchedPublication> fetch_indexed_publication(const std::string& trust_id, std::string_view publication_id,
+                                                     std::stop_token cancelled = {}) {
   TRY(const auto address, find_catalog_refresh_source(trust_id));
   TRY(const auto record, find_catalog_trust(trust_id));
   const auto* descriptor = record.index->find(publication_id);
   if (!descriptor) return fail("Publication is absent from the current compact catalog.");
   if (descriptor->revoked) return fail("This Creator publication has been revoked.");
   const auto url = parse_url(address)->with_path(fmt::format("{}{}.json", publications_path, publication_id));
-  TRY(auto fetched, fetch_creator_document(url, limits::publication, {}));
+  TRY(auto fetched, fetch_creator_document(url, limits::publication, {}, cancelled));
   if (fetched.body.size() != descriptor->envelope_byte_size ||
       sha256_lower_hex(fetched.body) != descriptor->envelope_sha256)
     return fail("Compact catalog changed; refresh before retrying.");
@@ -157,18 +160,20 @@ Result<FetchedPublication> fetch_indexed_publication(const std::string& trust_id
 }
 
 /// From memory when that very envelope was verified before.
-Result<std::shared_ptr<const VerifiedPublication>> verified_publication(
-    const CatalogTrustRecord& record, const CompactPublicationDescriptor& descriptor) {
+Result<std::shared_ptr<const VerifiedPublication>> verified_publication(const CatalogTrustRecord& record,
+                                                                        const CompactPublicationDescriptor& descriptor,
+                                                                        std::stop_token cancelled = {}) {
   for (const auto& publication : record.publications)
     if (publication->descriptor.envelope_sha256 == descriptor.envelope_sha256) return publication;
-  TRY(auto fetched, fetch_indexed_publication(record.trust_id, descriptor.publication_id));
+  TRY(auto fetched, fetch_indexed_publication(record.trust_id, descriptor.publication_id, cancelled));
   return std::move(fetched.publication);
 }
 
-Result<std::shared_ptr<const LoadedIndex>> load_index(const std::string& address, std::string_view label) {
+Result<std::shared_ptr<const LoadedIndex>> load_index(const std::string& address, std::string_view label,
+                                                      std::stop_token cancelled = {}) {
   TRY(const auto url, check_compact_catalog_route(address));
   const auto known = last_index_of(address);
-  TRY(auto fetched, fetch_creator_document(url, limits::catalog_index, known ? known->entity_tag : ""));
+  TRY(auto fetched, fetch_creator_document(url, limits::catalog_index, known ? known->entity_tag : "", cancelled));
   if (fetched.not_modified && !known) return fail("Unsolicited compact index 304 response.");
 
   auto loaded = std::make_shared<LoadedIndex>();
@@ -209,21 +214,22 @@ Result<CatalogTrustProof> verify_submitted_catalog_document(std::string_view tex
   return accept_index(address, std::move(index));
 }
 
-Result<RefreshedInstall> refresh_signed_catalog_before_install(CatalogInstallQuery query) {
+Result<RefreshedInstall> refresh_signed_catalog_before_install(CatalogInstallQuery query, std::stop_token cancelled) {
   constexpr std::string_view unable = "Unable to refresh the signed catalog before installing: ";
   TRY(const auto address, find_catalog_refresh_source(query.catalog_trust_id));
-  TRY(const auto loaded, load_index(address, index_label).or_say(unable));
+  TRY(const auto loaded, load_index(address, index_label, cancelled).or_say(unable));
   query.catalog_trust_id = loaded->answer.trust.trust_id;
   TRY(const auto record, find_catalog_trust(query.catalog_trust_id));
   TRY(const auto descriptor, record.index->find_installable(query.addon_id, query.version,
                                                             "Addon is not installable in the refreshed catalog."));
-  TRY(const auto publication, verified_publication(record, *descriptor).or_say(unable));
+  TRY(const auto publication, verified_publication(record, *descriptor, cancelled).or_say(unable));
   TRY(auto authorization, authorize_catalog_install(query));
   return RefreshedInstall{std::move(query.catalog_trust_id), publication->public_url, std::move(authorization)};
 }
 
-Result<SignedInstallAuthorization> refresh_signed_catalog_for_adoption(CatalogInstallQuery query) {
-  TRY(auto refreshed, refresh_signed_catalog_before_install(std::move(query)));
+Result<SignedInstallAuthorization> refresh_signed_catalog_for_adoption(CatalogInstallQuery query,
+                                                                       std::stop_token cancelled) {
+  TRY(auto refreshed, refresh_signed_catalog_before_install(std::move(query), cancelled));
   return std::move(refreshed.authorization);
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 // Fetches the signed catalogue and its publications. Nothing that fails a check is kept anywhere.
 
+#include <stop_token>
+
 #include "catalog/trust_store.hpp"
 #include "simulators/target_selection.hpp"
 
@@ -40,10 +42,13 @@ struct RefreshedInstall {
 };
 
 /// The install gate over the catalogue as it is now. The answer's trust id and address take the place of the query's.
-Result<RefreshedInstall> refresh_signed_catalog_before_install(CatalogInstallQuery query);
+/// `cancelled` ends its requests at once, as failed ones.
+Result<RefreshedInstall> refresh_signed_catalog_before_install(CatalogInstallQuery query,
+                                                               std::stop_token cancelled = {});
 
 /// The same for a folder that is already there.
-Result<SignedInstallAuthorization> refresh_signed_catalog_for_adoption(CatalogInstallQuery query);
+Result<SignedInstallAuthorization> refresh_signed_catalog_for_adoption(CatalogInstallQuery query,
+                                                                       std::stop_token cancelled = {});
 
 struct QueuedPublication {
   std::string publication_id, addon_id, addon_version_id;

@@ -12,7 +12,8 @@ using Clock = std::chrono::steady_clock;
 
 struct DownloadControl {
   std::mutex guard;
-  std::condition_variable changed;
+  std::condition_variable_any changed;
+  std::stop_source pause;  // replaced at each resume
   std::chrono::nanoseconds paused_before{};
   std::optional<Clock::time_point> paused_since;
   bool over = false;
@@ -62,6 +63,11 @@ DownloadControlHandle::~DownloadControlHandle() {
   controls().by_operation.erase(operation_id_);
 }
 
+std::stop_token DownloadControlHandle::pause_token() const {
+  const std::lock_guard hold(control_->guard);
+  return control_->pause.get_token();
+}
+
 Result<DownloadControlHandle> register_download_control(std::string_view operation_id) {
   if (!is_operation_id(operation_id)) return fail("Invalid download operation identity.");
   const std::lock_guard hold(controls().guard);
@@ -79,10 +85,14 @@ Result<bool> set_download_control_paused(std::string_view operation_id, bool pau
   const std::lock_guard hold(control->guard);
   if (control->over) return fail(over_text);
   auto& since = control->paused_since;
-  if (paused && !since) since = Clock::now();
+  if (paused && !since) {
+    since = Clock::now();
+    control->pause.request_stop();
+  }
   if (!paused && since) {
     control->paused_before += Clock::now() - *since;
     since.reset();
+    control->pause = {};
   }
   control->changed.notify_all();
   return paused;
@@ -102,22 +112,11 @@ std::chrono::nanoseconds download_paused_duration(std::string_view operation_id)
   return control->paused_before + (control->paused_since ? Clock::now() - *control->paused_since : Clock::duration{});
 }
 
-Result<void> wait_while_download_paused(std::string_view operation_id, const std::function<bool()>& is_cancelled) {
-  const auto control = find_download_control(operation_id);
-  if (control) {
-    std::unique_lock hold(control->guard);
-    while (control->paused_since && !control->over && !is_cancelled())
-      control->changed.wait_for(hold, std::chrono::milliseconds(100));
-  }
-  if (is_cancelled()) return fail("Operation cancelled by user.");
-  return {};
-}
-
-void wake_download_control(std::string_view operation_id) {
+void wait_while_download_paused(std::string_view operation_id, std::stop_token cancelled) {
   const auto control = find_download_control(operation_id);
   if (!control) return;
-  const std::lock_guard hold(control->guard);
-  control->changed.notify_all();
+  std::unique_lock hold(control->guard);
+  control->changed.wait(hold, cancelled, [&] { return !control->paused_since || control->over; });
 }
 
 }  // namespace hub

@@ -2,8 +2,8 @@
 // Pause and resume of running downloads. A control lives as long as its download; the process may have 32.
 
 #include <chrono>
-#include <functional>
 #include <memory>
+#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -20,6 +20,9 @@ class DownloadControlHandle {
   DownloadControlHandle(DownloadControlHandle&&) noexcept = default;
   ~DownloadControlHandle();
 
+  /// Stopped by the next pause, or already if the download is paused. Ask again after each pause.
+  std::stop_token pause_token() const;
+
  private:
   std::string operation_id_;
   std::shared_ptr<DownloadControl> control_;
@@ -32,9 +35,7 @@ Result<bool> set_download_control_paused(std::string_view operation_id, bool pau
 bool is_download_paused(std::string_view operation_id);
 std::chrono::nanoseconds download_paused_duration(std::string_view operation_id);
 
-/// Returns at once when there is no such download. A cancellation is seen within 100 ms, and at once after
-/// wake_download_control().
-Result<void> wait_while_download_paused(std::string_view operation_id, const std::function<bool()>& is_cancelled);
-void wake_download_control(std::string_view operation_id);
+/// Sleeps until the download is resumed or `cancelled` is stopped. Returns at once when there is no such download.
+void wait_while_download_paused(std::string_view operation_id, std::stop_token cancelled);
 
 }  // namespace hub

@@ -1,6 +1,7 @@
 #include "operations/progress.hpp"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "base/text.hpp"
@@ -12,13 +13,14 @@ namespace {
 using Clock = std::chrono::steady_clock;
 constexpr std::chrono::milliseconds pace{50}, burst{250};  // a few events may come at once, as between short steps
 
-struct CancelledOperations {
+struct Cancellations {
   std::mutex guard;
   std::set<std::string, std::less<>> ids;
+  std::map<const InstallProgressReporter*, std::stop_source> running;
 };
 
-CancelledOperations& cancelled_operations() {
-  static auto* const all = new CancelledOperations;
+Cancellations& cancellations() {
+  static auto* const all = new Cancellations;
   return *all;
 }
 
@@ -29,9 +31,17 @@ InstallProgressReporter::InstallProgressReporter(const Application* application,
     : application_(application),
       operation_id_(std::move(operation_id)),
       addon_id_(std::move(addon_id)),
-      package_name_(std::move(package_name)) {}
+      package_name_(std::move(package_name)) {
+  const std::lock_guard hold(cancellations().guard);
+  cancellations().running.emplace(this, stop_source_);
+  if (cancellations().ids.contains(operation_id_)) stop_source_.request_stop();
+}
 
-InstallProgressReporter::~InstallProgressReporter() { send_held_back(); }
+InstallProgressReporter::~InstallProgressReporter() {
+  send_held_back();
+  const std::lock_guard hold(cancellations().guard);
+  cancellations().running.erase(this);
+}
 
 void InstallProgressReporter::send_held_back() {
   if (held_back_) application_->emit("talvena-install-progress", write_record(*held_back_));
@@ -58,37 +68,33 @@ void emit_install_progress(InstallProgressReporter& reporter, InstallProgressEve
 
 Result<void> cancel_install_operation(std::string_view operation_id) {
   if (trim_white_space(operation_id).empty()) return fail("Missing operation id.");
-  {
-    const std::lock_guard hold(cancelled_operations().guard);
-    cancelled_operations().ids.emplace(operation_id);
-  }
-  wake_download_control(operation_id);
+  const std::lock_guard hold(cancellations().guard);
+  cancellations().ids.emplace(operation_id);
+  for (auto& [reporter, source] : cancellations().running)
+    if (reporter->operation_id() == operation_id) source.request_stop();
   return {};
 }
 
 bool is_operation_cancelled(std::string_view operation_id) {
-  const std::lock_guard hold(cancelled_operations().guard);
-  return cancelled_operations().ids.contains(operation_id);
+  const std::lock_guard hold(cancellations().guard);
+  return cancellations().ids.contains(operation_id);
 }
 
 void forget_cancelled_operation(std::string_view operation_id) {
-  const std::lock_guard hold(cancelled_operations().guard);
-  const auto found = cancelled_operations().ids.find(operation_id);
-  if (found != cancelled_operations().ids.end()) cancelled_operations().ids.erase(found);
+  const std::lock_guard hold(cancellations().guard);
+  const auto found = cancellations().ids.find(operation_id);
+  if (found != cancellations().ids.end()) cancellations().ids.erase(found);
 }
 
 Result<void> stop_if_operation_cancelled(InstallProgressReporter& reporter) {
-  if (!is_operation_cancelled(reporter.operation_id())) return {};
+  if (!reporter.stop_token().stop_requested()) return {};
   emit_install_progress(reporter, {.stage = "cancelled", .progress = 100, .message = "Operation annulee"});
   return fail("Operation cancelled by user.");
 }
 
 Result<void> check_cancelled_or_wait_while_paused(InstallProgressReporter& reporter) {
-  TRY(stop_if_operation_cancelled(reporter));
-  const auto waited = wait_while_download_paused(reporter.operation_id(),
-                                                 [&] { return is_operation_cancelled(reporter.operation_id()); });
-  TRY(stop_if_operation_cancelled(reporter));
-  return waited;
+  wait_while_download_paused(reporter.operation_id(), reporter.stop_token());
+  return stop_if_operation_cancelled(reporter);
 }
 
 }  // namespace hub

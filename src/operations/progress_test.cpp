@@ -57,8 +57,13 @@ TEST(Progress, ACancelledOperationStopsAtItsNextCheck) {
   EXPECT_EQ(stop_if_operation_cancelled(reporter).error().message, "Operation cancelled by user.");
   EXPECT_THAT(listener.events,
               ElementsAre(HasSubstr(R"("stage":"cancelled","progress":100,"message":"Operation annulee")")));
+  const auto starts_cancelled = [] {
+    return InstallProgressReporter(nullptr, "op", "", "").stop_token().stop_requested();
+  };
+  EXPECT_TRUE(starts_cancelled());
   forget_cancelled_operation("op");
-  EXPECT_TRUE(stop_if_operation_cancelled(reporter));
+  EXPECT_FALSE(starts_cancelled());
+  EXPECT_TRUE(reporter.stop_token().stop_requested());
 }
 
 TEST(DownloadControls, RefuseWhatIsNoOperationAndTheThirtyThird) {

@@ -1,0 +1,47 @@
+#pragma once
+// The only way an install obtains an archive. Every archive is hashed against its signed digest before it is served;
+// nothing is trusted for its name.
+//
+//   <cache>/<package>/<sha256>.zip        a verified archive, with a .json that describes it
+//   <cache>/<package>/<sha256>.download   a partial file: it survives failures and restarts, and is resumed
+//   <cache>/.reviewer/<candidate>/<sha256>.tvpkg   a reviewer's private archive, which is never pruned
+
+#include "downloads/transfer_slots.hpp"
+#include "platform/files.hpp"
+
+namespace hub {
+
+struct DownloadStartRecorder;
+
+struct PackageFetch {
+  std::string package_name;
+  std::string source;  // an HTTP(S) URL, "reviewer-candidate://<candidate>/<artifact>", or the path of a local archive
+  std::string expected_sha256;                 // as signed
+  std::optional<std::uint64_t> expected_size;  // required for a download
+  DownloadStartRecorder* history = nullptr;
+};
+
+/// Keep it for as long as the archive is read: its slot keeps other fetches and the pruning away from the file.
+struct CachedPackageArchive {
+  std::string sha256;
+  fs::path path;
+  std::optional<TransferSlotGuard> admission;  // none for a reviewer's archive
+  std::uint64_t size_bytes = 0;
+  bool cache_hit = false;
+};
+
+/// Reports progress from 12 to 64, and can be paused while it downloads.
+Result<CachedPackageArchive> fetch_package_through_cache(const PackageFetch& fetch, InstallProgressReporter& reporter);
+
+struct HashProgress {
+  std::string stage;
+  std::uint64_t start = 0, end = 0;
+  std::string message;
+  bool cache_hit = false;
+};
+
+/// Like hash_file_with_size(), but reports progress and can be cancelled.
+Result<HashedFile> hash_package_archive(const fs::path& file, InstallProgressReporter& reporter,
+                                        const HashProgress& progress);
+
+}  // namespace hub
