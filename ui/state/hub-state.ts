@@ -2,6 +2,7 @@
 
 import { unknownDownloadCache, unknownInstallerCache } from '../bridge/commands'
 import type {
+  CommunityScanReport,
   DownloadCacheStatus,
   HubAccountStatus,
   HubReleaseAnswer,
@@ -16,6 +17,7 @@ import type { CatalogAddon } from '../rules/catalog/addon'
 import { type CatalogStatus, loadingStatus } from '../rules/catalog/load-catalog'
 import type { InstalledRegistry } from '../rules/install/installations'
 import type { OperationRecord } from '../rules/install/operation-record'
+import { type LibraryFilters, noLibraryFilters } from '../rules/library/filter'
 
 export type View = 'setup' | 'dashboard' | 'library' | 'catalog' | 'review' | 'downloads' | 'settings'
 export type SettingsSection = 'installations' | 'account' | 'interface' | 'application' | 'support'
@@ -36,7 +38,15 @@ export const noCatalogFilters: CatalogFilters = {
   sort: 'catalog',
   savedOnly: false,
 }
-export type LibraryFilters = { query: string; filter: 'all' | 'updates' | 'repairs' | 'current' }
+
+/** The last scan of a Community folder. It is shown only while the target that was selected then is selected. */
+export type CommunityScan = {
+  result: CommunityScanReport
+  target: SelectedTarget
+  ownerTargetToken: string
+  /** The other Community folder of the same MSFS 2024. */
+  otherTarget?: SelectedTarget
+}
 
 export type HubReleaseStatus = Partial<Omit<HubReleaseAnswer, 'status'>> & {
   status: 'loading' | 'ready' | 'unavailable'
@@ -75,6 +85,9 @@ export type HubState = {
   installSelection: readonly string[]
   catalogFilters: CatalogFilters
   libraryFilters: LibraryFilters
+  communityScan: CommunityScan | null
+  /** The scanned folder that is being set aside. */
+  busyScanRow: string
 
   installedRegistry: InstalledRegistry
   /** The first load has ended, well or not. */
@@ -106,7 +119,9 @@ export const initialState = (): HubState => ({
   selectedAddonId: '',
   installSelection: [],
   catalogFilters: noCatalogFilters,
-  libraryFilters: { query: '', filter: 'all' },
+  libraryFilters: noLibraryFilters,
+  communityScan: null,
+  busyScanRow: '',
 
   installedRegistry: new Map(),
   registryLoaded: false,

@@ -3,7 +3,7 @@ import { Generation } from '../../lib/generation'
 import { type CatalogStatus, defaultCatalogUrl, fetchDisplayCatalog } from '../../rules/catalog/load-catalog'
 import { setWork } from '../../state/busy'
 import { hub } from '../../state/hub-state'
-import { updateCount } from '../../state/library-counts'
+import { updateCount } from '../../state/library'
 import { addOperation, updateOperation } from '../install/operations'
 
 export const catalogGeneration = new Generation()

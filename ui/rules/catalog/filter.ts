@@ -18,12 +18,16 @@ export type CatalogFilter = {
   savedIds?: ReadonlySet<string>
 }
 
+/** A simulator is found by its id and by its full name. */
+export const simulatorSearchWords = (id: string): string =>
+  `${id} ${id.replace('msfs-', 'Microsoft Flight Simulator ')}`
+
 const searchTexts = new WeakMap<CatalogAddon, string>()
 
 const searchTextOf = (addon: CatalogAddon): string => {
   const known = searchTexts.get(addon)
   if (known !== undefined) return known
-  const simulators = addon.compatibility.flatMap((id) => [id, id.replace('msfs-', 'Microsoft Flight Simulator ')])
+  const simulators = addon.compatibility.map(simulatorSearchWords)
   const text = normalizeSearchText(
     [addon.name, addon.summary, addon.region, addon.author, ...addon.tags, ...simulators].join(' '),
   )

@@ -31,7 +31,7 @@ const timeoutMs = 8000
 type Identity = Pick<PresentationRequest, 'addonId' | 'addonVersionId' | 'publicationId'>
 
 /** The ids under which the add-on was verified; nothing when its parts do not agree. */
-const verifiedIdentity = (addon: CatalogAddon): Identity | undefined => {
+export const verifiedIdentity = (addon: CatalogAddon): Identity | undefined => {
   const { creatorPublicationId, creatorAddonVersionId, catalogEntry: entry } = addon
   const { publicationEnvelope: envelope, catalogTrustId } = addon.package
   const proof = envelope

@@ -1,9 +1,10 @@
 // The condition of an installation: what the catalogue expects, beside what the registry and the last scan found.
 import type { CommunityScanEntry, CommunityScanReport, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
+import { groupBy } from '../../lib/group-by'
 import { compareVersions } from '../../lib/versions'
 import { type CatalogAddon, isUnhydratedCard } from '../catalog/addon'
-import { hasCatalogueUpdate, type InstalledRegistry, installationsForTarget, rootFolderOf } from './installations'
+import { hasCatalogueUpdate, type InstalledRegistry, rootFolderOf } from './installations'
 
 /** What a Community scan found of one add-on; paths are relative to the Community folder. */
 export type DiskCheck = { checkedFiles: string[]; missingFiles: string[]; corruptFiles: string[] }
@@ -141,9 +142,9 @@ export const integrityState = (
 ): IntegrityState => {
   const expected = expectedFiles(addon, entry?.packageName)
   const tracked = entry?.managedFiles ?? []
-  const registryMissing = entry ? without(expected, tracked) : []
-  const { missingFiles: diskMissing = [], corruptFiles: diskCorrupt = [] } = diskCheck ?? {}
   const isCard = isUnhydratedCard(addon)
+  const registryMissing = entry && !isCard ? without(expected, tracked) : []
+  const { missingFiles: diskMissing = [], corruptFiles: diskCorrupt = [] } = diskCheck ?? {}
   const files: Files = {
     expectedFiles: expected,
     trackedFiles: tracked,
@@ -269,17 +270,17 @@ export const installedInFolder = (
   catalog: readonly CatalogAddon[],
   registry: InstalledRegistry,
   target: SelectedTarget | null,
+  diskChecks?: ReadonlyMap<string, DiskCheck>,
 ): ReadonlyMap<string, InstalledAddon> => {
   const installed = new Map<string, InstalledAddon>()
-  const entries = target ? installationsForTarget(registry, target.targetToken) : new Map<string, NativeRegistryEntry>()
-  if (!target || entries.size === 0) return installed
+  if (!target) return installed
+  const inFolder = [...registry.values()].filter(({ targetToken }) => targetToken === target.targetToken)
+  const byAddon = groupBy(inFolder, ({ addonId }) => addonId)
   for (const addon of catalog) {
-    const entry = entries.get(addon.id)
-    if (!entry) continue
-    const records = [...registry.values()].filter(
-      ({ addonId, targetToken }) => addonId === addon.id && targetToken === target.targetToken,
-    )
-    installed.set(addon.id, { entry, integrity: groupIntegrityState(addon, records, undefined, target) })
+    const records = byAddon.get(addon.id)
+    if (!records) continue
+    const integrity = groupIntegrityState(addon, records, diskChecks?.get(addon.id), target)
+    installed.set(addon.id, { entry: records[0], integrity })
   }
   return installed
 }
@@ -304,6 +305,16 @@ export const matchScannedFolder = (
   }
 }
 
+/** Only a folder whose required files were looked for has been checked. */
+export const diskCheckOf = (folder: CommunityScanEntry): DiskCheck | undefined => {
+  if (folder.requiredFiles.length === 0) return undefined
+  return {
+    checkedFiles: folder.checkedManagedFiles?.length ? folder.checkedManagedFiles : folder.requiredFiles,
+    missingFiles: folder.missingRequiredFiles,
+    corruptFiles: folder.corruptManagedFiles,
+  }
+}
+
 export const diskChecksFromScan = (
   catalog: readonly CatalogAddon[],
   scan: CommunityScanReport,
@@ -312,14 +323,14 @@ export const diskChecksFromScan = (
   if (!scan.canScan) return checks
   const addonOf = matchScannedFolder(catalog)
   for (const folder of scan.folders) {
-    const addon = folder.requiredFiles.length > 0 ? addonOf(folder) : undefined
+    const check = diskCheckOf(folder)
+    const addon = check && addonOf(folder)
     if (!addon) continue
     const known = checks.get(addon.id)
-    const checked = folder.checkedManagedFiles?.length ? folder.checkedManagedFiles : folder.requiredFiles
     checks.set(addon.id, {
-      checkedFiles: union(known?.checkedFiles ?? [], checked),
-      missingFiles: union(known?.missingFiles ?? [], folder.missingRequiredFiles),
-      corruptFiles: union(known?.corruptFiles ?? [], folder.corruptManagedFiles),
+      checkedFiles: union(known?.checkedFiles ?? [], check.checkedFiles),
+      missingFiles: union(known?.missingFiles ?? [], check.missingFiles),
+      corruptFiles: union(known?.corruptFiles ?? [], check.corruptFiles),
     })
   }
   return checks

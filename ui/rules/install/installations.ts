@@ -1,5 +1,6 @@
 // What the native registry says is installed, and which add-on of the catalogue each installation belongs to.
 import type { NativeRegistryEntry } from '../../bridge/records'
+import { groupBy } from '../../lib/group-by'
 import { isNative } from '../../lib/settings'
 import { isUuidShape } from '../../lib/uuid'
 import { compareVersions } from '../../lib/versions'
@@ -61,19 +62,6 @@ export const privateCandidateIdOf = (entry: NativeRegistryEntry): string | undef
 }
 
 // ---- one entry for an add-on ------------------------------------------------------------------------------------------------
-
-const groupBy = (
-  entries: Iterable<NativeRegistryEntry>,
-  keyOf: (entry: NativeRegistryEntry) => string,
-): Map<string, [NativeRegistryEntry, ...NativeRegistryEntry[]]> => {
-  const groups = new Map<string, [NativeRegistryEntry, ...NativeRegistryEntry[]]>()
-  for (const entry of entries) {
-    const group = groups.get(keyOf(entry))
-    if (group) group.push(entry)
-    else groups.set(keyOf(entry), [entry])
-  }
-  return groups
-}
 
 const lastChecked = (entries: [NativeRegistryEntry, ...NativeRegistryEntry[]]): NativeRegistryEntry =>
   entries.reduce((latest, entry) => (entry.checkedAt > latest.checkedAt ? entry : latest))

@@ -7,8 +7,9 @@ import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { filterCatalog, prepareSearch } from '../../rules/catalog/filter'
 import type { CatalogStatus } from '../../rules/catalog/load-catalog'
-import { type InstalledAddon, installedInFolder } from '../../rules/install/install-state'
+import type { InstalledAddon } from '../../rules/install/install-state'
 import { useHub } from '../../state/hub-state'
+import { installedInSelectedFolder } from '../../state/library'
 import { Button } from '../../widgets/Button'
 import { EmptyState } from '../../widgets/EmptyState'
 import { Icon } from '../../widgets/Icon'
@@ -132,12 +133,9 @@ const Workspace = () => {
   const selectedId = useHub((state) => state.selectedAddonId)
   // the field shows a key press at once; the list follows when there is time
   const filters = useDeferredValue(useHub((state) => state.catalogFilters))
-
-  const registry = useHub((state) => state.installedRegistry)
-  const target = useHub((state) => state.selectedTarget)
+  const installed = useHub(installedInSelectedFolder)
 
   useEffect(() => prepareSearch(addons), [addons])
-  const installed = useMemo(() => installedInFolder(addons, registry, target), [addons, registry, target])
   const found = useMemo(() => filterCatalog(addons, filters), [addons, filters])
   const selected = addons.find(({ id }) => id === selectedId) ?? addons[0]
   const position = selected ? found.indexOf(selected) : -1

@@ -2,7 +2,7 @@ import './dashboard.css'
 import { resolveLocale } from '../../i18n/language'
 import { translate } from '../../i18n/translate'
 import { useHub } from '../../state/hub-state'
-import { installedCount, updateCount } from '../../state/library-counts'
+import { installedCount, updateCount } from '../../state/library'
 import { navigateTo } from '../../state/navigation'
 
 const Metric = ({ value, label, onClick }: { value: number | undefined; label: string; onClick: () => void }) => {

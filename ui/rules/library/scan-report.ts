@@ -1,0 +1,104 @@
+// What a scan of a Community folder found, judged against the catalogue and the registry.
+import type { CommunityScanEntry, CommunityScanReport, NativeRegistryEntry } from '../../bridge/records'
+import { translate } from '../../i18n/translate'
+import { groupBy } from '../../lib/group-by'
+import type { CatalogAddon } from '../catalog/addon'
+import type { Conflict } from '../catalog/install-contract'
+import { diskCheckOf, type IntegrityState, integrityState, matchScannedFolder } from '../install/install-state'
+import { isPrivateCandidateRecord } from '../install/installations'
+
+export type ScanRow = {
+  folderName: string
+  label: string
+  detail: string
+  status: 'managed' | 'catalog-match' | 'conflict' | 'unmanaged'
+  severity: IntegrityState['severity']
+  addonId?: string
+  version?: string
+}
+
+export type CommunityScanView = {
+  result: CommunityScanReport
+  /** What needs the user first: conflicts, folders to add, folders to check, then the rest; each in the scan's order. */
+  rows: ScanRow[]
+  counts: Record<ScanRow['status'], number>
+}
+
+type Known = {
+  entry?: NativeRegistryEntry
+  addon?: CatalogAddon
+  conflict?: Conflict & { addonId: string }
+}
+
+const judge = (folder: CommunityScanEntry, { entry, addon, conflict }: Known): Omit<ScanRow, 'folderName'> => {
+  const version = folder.manifestVersion ?? undefined
+  if (entry && isPrivateCandidateRecord(entry)) {
+    return {
+      status: 'managed',
+      label: folder.manifestTitle || entry.packageName,
+      detail: translate('Version privée gérée par le Hub. Retrouvez ses commandes dans le canal privé.'),
+      severity: entry.integrityState === 'repair' || entry.integrityState === 'incomplete' ? 'warning' : 'ok',
+      addonId: entry.addonId,
+      version: entry.version,
+    }
+  }
+  if (entry && addon) {
+    const { status, severity, message } = integrityState(addon, entry, diskCheckOf(folder))
+    const detail = status === 'healthy' ? translate('Géré par Talvena Hub, version {0}.', entry.version) : message
+    return { status: 'managed', label: addon.name, detail, severity, addonId: addon.id, version: entry.version }
+  }
+  if (addon) {
+    const detail = translate('Addon connu du catalogue, mais non géré par ce registre local.')
+    return { status: 'catalog-match', label: addon.name, detail, severity: 'warning', addonId: addon.id, version }
+  }
+  if (conflict) {
+    const { label, note, severity, addonId } = conflict
+    return { status: 'conflict', label, detail: note, severity, addonId, version }
+  }
+  return {
+    status: 'unmanaged',
+    label: folder.manifestTitle || folder.manifestPackageName || folder.name,
+    detail: folder.hasManifest
+      ? translate('Dossier Community détecté, non géré par Talvena Hub.')
+      : translate('Dossier sans manifest MSFS détecté.'),
+    severity: 'warning',
+    version,
+  }
+}
+
+const urgency = ({ status, severity }: ScanRow): number =>
+  ({ conflict: 0, 'catalog-match': 1, managed: severity === 'ok' ? 4 : 2, unmanaged: 3 })[status]
+
+/** `entries` are the installations in the scanned folder. */
+export const buildScanReport = (
+  catalog: readonly CatalogAddon[],
+  entries: readonly NativeRegistryEntry[],
+  result: CommunityScanReport,
+): CommunityScanView => {
+  const entriesByName = groupBy(entries, ({ packageName }) => packageName.toLowerCase())
+  const conflicts = groupBy(
+    catalog.flatMap(({ id, package: { conflicts } }) => conflicts.map((conflict) => ({ ...conflict, addonId: id }))),
+    ({ packageName }) => packageName,
+  )
+  const addonOf = matchScannedFolder(catalog)
+  const rows = result.folders.map((folder) => ({
+    folderName: folder.name,
+    ...judge(folder, {
+      entry: entriesByName.get(folder.name.toLowerCase())?.[0],
+      addon: addonOf(folder),
+      conflict: conflicts.get(folder.name)?.[0],
+    }),
+  }))
+  const counts = { managed: 0, 'catalog-match': 0, conflict: 0, unmanaged: 0 }
+  for (const { status } of rows) counts[status]++
+  return { result, rows: rows.sort((a, b) => urgency(a) - urgency(b)), counts }
+}
+
+/** Add-on id → the scanned folders that it declares a conflict with. */
+export const conflictFoldersByAddon = ({ rows }: CommunityScanView): Map<string, string[]> => {
+  const conflicts = groupBy(
+    rows.filter(({ status }) => status === 'conflict'),
+    ({ addonId = '' }) => addonId,
+  )
+  return new Map([...conflicts].map(([addonId, found]) => [addonId, found.map(({ folderName }) => folderName)]))
+}

@@ -1,0 +1,99 @@
+/**
+ * What follows from the catalogue, the registry and the last scan. Every progress event runs these selectors, so each
+ * result is kept until one of its sources changes; results that hold texts also depend on the language.
+ */
+import type { SelectedTarget } from '../bridge/records'
+import { resolveLanguage } from '../i18n/language'
+import { memoizeLast } from '../lib/memo'
+import type { CatalogAddon } from '../rules/catalog/addon'
+import { diskChecksFromScan, groupIntegrityState, installedInFolder } from '../rules/install/install-state'
+import {
+  addonsWithUpdates,
+  type InstalledAddonGroup,
+  type InstalledRegistry,
+  installedCatalogueAddons,
+  uncataloguedInstallations,
+} from '../rules/install/installations'
+import type { LibraryGroup } from '../rules/library/filter'
+import { buildScanReport, conflictFoldersByAddon } from '../rules/library/scan-report'
+import type { CommunityScan, HubState } from './hub-state'
+
+// ---- installations ---------------------------------------------------------------------------------------------------
+
+const sortInstallations = memoizeLast((catalog: readonly CatalogAddon[], registry: InstalledRegistry) => {
+  const groups = installedCatalogueAddons(catalog, registry)
+  return {
+    groups,
+    uncatalogued: uncataloguedInstallations(catalog, registry),
+    updates: addonsWithUpdates(groups).length,
+  }
+})
+
+export const installations = (state: HubState) => sortInstallations(state.catalogItems, state.installedRegistry)
+
+export const installedCount = (state: HubState): number => {
+  const { groups, uncatalogued } = installations(state)
+  return groups.length + uncatalogued.length
+}
+
+export const isCatalogTrusted = ({ catalogStatus }: HubState): boolean =>
+  catalogStatus.status === 'ready' && catalogStatus.creatorTrustVerified
+
+/** Updates count only when the catalogue that offers them was verified. */
+export const updateCount = (state: HubState): number => (isCatalogTrusted(state) ? installations(state).updates : 0)
+
+// ---- the last scan ---------------------------------------------------------------------------------------------------
+
+const judgeScan = memoizeLast(
+  (scan: CommunityScan, catalog: readonly CatalogAddon[], registry: InstalledRegistry, _language: string) => {
+    const entries = [...registry.values()].filter(({ targetToken }) => targetToken === scan.target.targetToken)
+    const report = buildScanReport(catalog, entries, scan.result)
+    const diskChecks = diskChecksFromScan(catalog, scan.result)
+    return { ...scan, ...report, diskChecks, conflicts: conflictFoldersByAddon(report) }
+  },
+)
+export type ShownScan = ReturnType<typeof judgeScan>
+
+export const shownScan = (state: HubState): ShownScan | undefined => {
+  const { communityScan: scan, selectedTarget, catalogItems, installedRegistry } = state
+  if (!scan || scan.ownerTargetToken !== selectedTarget?.targetToken) return undefined
+  return judgeScan(scan, catalogItems, installedRegistry, resolveLanguage())
+}
+
+const scanOf = (scan: ShownScan | undefined, targetToken: string | null | undefined) =>
+  scan?.target.targetToken === targetToken ? scan : undefined
+
+/** The scan's share of `buildInstallPlan`'s inputs; empty when that folder is not the scanned one. */
+export const scanFindingsFor = (state: HubState, addonId: string, targetToken: string | null | undefined) => {
+  const scan = scanOf(shownScan(state), targetToken)
+  return {
+    diskCheck: scan?.diskChecks.get(addonId),
+    scannedConflictPackageNames: scan && (scan.conflicts.get(addonId) ?? []),
+  }
+}
+
+// ---- the condition of each installation --------------------------------------------------------------------------------
+
+const judgeGroups = memoizeLast(
+  (groups: InstalledAddonGroup[], shown: ShownScan | undefined, selected: SelectedTarget | null, _language: string) =>
+    groups.map((group): LibraryGroup => {
+      const { addon, record, records } = group
+      const scan = scanOf(shown, record.targetToken)
+      const target = scan?.target ?? selected ?? undefined
+      return { ...group, integrity: groupIntegrityState(addon, records, scan?.diskChecks.get(addon.id), target) }
+    }),
+)
+
+export const libraryGroups = (state: HubState): LibraryGroup[] =>
+  judgeGroups(installations(state).groups, shownScan(state), state.selectedTarget, resolveLanguage())
+
+const judgeFolder = memoizeLast((_language: string, ...sources: Parameters<typeof installedInFolder>) =>
+  installedInFolder(...sources),
+)
+
+/** What the catalogue shows as installed, by add-on id. */
+export const installedInSelectedFolder = (state: HubState) => {
+  const { catalogItems, installedRegistry, selectedTarget } = state
+  const scan = scanOf(shownScan(state), selectedTarget?.targetToken)
+  return judgeFolder(resolveLanguage(), catalogItems, installedRegistry, selectedTarget, scan?.diskChecks)
+}
