@@ -1,0 +1,18 @@
+#pragma once
+// Installs, updates or repairs an add-on of several packages, and retires the packages that its new version no longer
+// has. Folders, registry records and documentation change together or not at all.
+
+#include "catalog/publication.hpp"
+#include "install/requests.hpp"
+#include "operations/progress.hpp"
+#include "registry/records.hpp"
+
+namespace hub {
+
+/// Answers the records that it stored, by lower-cased package name. `request.target_path` and `authorization` are as
+/// for install_single_package.
+Result<std::vector<NativeRegistryEntry>> install_bundle_packages(
+    InstallAddonRequest request, std::string_view logical_target, InstallProgressReporter& reporter,
+    std::optional<SignedInstallAuthorization> authorization = {});
+
+}  // namespace hub

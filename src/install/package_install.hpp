@@ -1,0 +1,19 @@
+#pragma once
+// Installs, updates or repairs an add-on of one package. The new folder is completed beside the old one and swapped in
+// under a journal. After a failure the old version stands, unless only the clearing of the journal failed.
+
+#include "catalog/publication.hpp"
+#include "install/requests.hpp"
+#include "operations/progress.hpp"
+#include "registry/records.hpp"
+
+namespace hub {
+
+/// `request.target_path` names the Community folder. The caller records the answer in the registry.
+///
+/// A caller that hands in an `authorization` vouches for it, for the simulator being closed and for the reviewer's
+/// guard: none of them is checked then, and the install does not wait for the commit slot.
+Result<NativeRegistryEntry> install_single_package(InstallAddonRequest request, InstallProgressReporter& reporter,
+                                                   std::optional<SignedInstallAuthorization> authorization = {});
+
+}  // namespace hub
