@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest'
+import DOMPurify from 'dompurify'
+import { expect, test, vi } from 'vitest'
 import { type DescriptionNode, safeHttpsHref, sanitizeDescriptionHtml } from './sanitize-description'
 
 const write = (nodes: readonly DescriptionNode[] | undefined): string =>
@@ -37,6 +38,13 @@ test.each([
     `<p>${'<b>'.repeat(50)}${'</b>'.repeat(50)}</p>${'<p><b><b><b>x</b></b></b></p>'.repeat(250)}`,
   ],
 ])('%.60s', (html, expected) => expect(write(sanitizeDescriptionHtml(html))).toBe(expected))
+
+test('an exception of the sanitiser gives the plain text', () => {
+  vi.spyOn(DOMPurify, 'sanitize').mockImplementationOnce(() => {
+    throw new TypeError()
+  })
+  expect(sanitizeDescriptionHtml('<p>text</p>')).toBeUndefined()
+})
 
 test.each([
   ['https://example.com', 'https://example.com/'],

@@ -42,7 +42,8 @@ const isTooComplex = (root: Node): boolean => {
   let visited = 0
   const exceeds = (node: Node, depth: number): boolean => {
     if (++visited > maxNodes || depth > maxDepth) return true
-    if (droppedWithContent.has(node.nodeName.toLowerCase())) return false
+    // A form's named controls shadow its properties, `nodeName` included.
+    if (node instanceof HTMLFormElement || droppedWithContent.has(node.nodeName.toLowerCase())) return false
     return [...node.childNodes].some((child) => exceeds(child, depth + 1))
   }
   return [...root.childNodes].some((child) => exceeds(child, 1))
@@ -74,11 +75,9 @@ const hasText = (nodes: readonly DescriptionNode[]): boolean =>
 const withoutFormattingAttributes = (html: string): string =>
   html.replace(/<(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u)[\s/][^>]*(?:>|$)/gi, '<$1>')
 
-/** Nothing when the HTML is too large, too deep, or holds no text: the plain description is shown instead. */
-export const sanitizeDescriptionHtml = (html: unknown): DescriptionNode[] | undefined => {
-  if (!isDescriptionSizeAllowed(html) || html.trim() === '') return undefined
-  if ((html.match(/<[a-z]/gi)?.length ?? 0) > maxNodes) return undefined // parsing alone would take seconds
-  const { body } = new DOMParser().parseFromString(withoutFormattingAttributes(html), 'text/html')
+const sanitize = (html: string): DescriptionNode[] | undefined => {
+  const parsed = new DOMParser().parseFromString(withoutFormattingAttributes(html), 'text/html')
+  const body = Reflect.get(Document.prototype, 'body', parsed) // `<form name=body>` shadows `parsed.body`
   if (isTooComplex(body)) return undefined
   const clean = DOMPurify.sanitize(body, {
     ALLOWED_TAGS: allowed,
@@ -90,4 +89,15 @@ export const sanitizeDescriptionHtml = (html: unknown): DescriptionNode[] | unde
   })
   const nodes = clean ? toNodes(clean) : []
   return hasText(nodes) ? nodes : undefined
+}
+
+/** Nothing when the HTML is too large, too deep, holds no text or breaks the sanitiser: show the plain text instead. */
+export const sanitizeDescriptionHtml = (html: unknown): DescriptionNode[] | undefined => {
+  if (!isDescriptionSizeAllowed(html) || html.trim() === '') return undefined
+  if ((html.match(/<[a-z]/gi)?.length ?? 0) > maxNodes) return undefined // parsing alone would take seconds
+  try {
+    return sanitize(html)
+  } catch {
+    return undefined
+  }
 }
