@@ -68,7 +68,7 @@ describe('a newcomer', () => {
       ['.detail > .back', '#catalog-search'],
       ['.selection .icon-button', '#catalog-search'],
       ['.pager button:last-child', '.pager button:last-child'],
-      ['.topbar .actions button', 'h1'],
+      ['.topbar .actions button', '.topbar .actions button'],
     ]) {
       await hub.script((css) => document.querySelector(css).focus(), pressed)
       await hub.press(keys.enter)
@@ -150,7 +150,7 @@ describe('a service that misbehaves', () => {
   test('a hostile description is read, and does nothing', async () => {
     const { addonId, addonVersionId, publicationId } = await published('Horizon de secours')
     const descriptionHtml = `<style>.detail { display: none }</style><script>window.hacked = 1</script>
-      <img src="x" onerror="window.hacked = 2"><form action="https://example.com"><input name="password"></form>
+      <img src="x" onerror="window.hacked = 2"><form name="body" action="https://example.com"><input name="nodeName"></form>
       <p id="root" onclick="window.hacked = 3" style="position: fixed">Un <b>horizon</b> hostile.
       <a href="javascript:window.hacked=4">un</a> <a href="http://example.com">deux</a> <a href="https://example.com/x">trois</a>
       ${'long'.repeat(99)}</p>`

@@ -7,7 +7,7 @@ import { fetchDisplayCatalog } from '../../rules/catalog/load-catalog'
 import { installBlockReason } from '../../rules/install/install-plan'
 import { type CatalogFilters, hub, noCatalogFilters } from '../../state/hub-state'
 import { navigateTo } from '../../state/navigation'
-import { applyCatalog } from './catalog-loading'
+import { applyCatalog, catalogGeneration } from './catalog-loading'
 
 export const searchFieldId = 'catalog-search'
 export const addonTitleId = 'addon-title'
@@ -53,7 +53,13 @@ export const verifyAddon = async (
   card: CatalogAddon,
   options: { forceRefresh: boolean; isCurrent: () => boolean },
 ): Promise<void> => {
-  const result = await hydrateWithRefresh(card, () => fetchDisplayCatalog(hub.getState().catalogStatus.url), options)
+  const generation = catalogGeneration.current
+  const result = await hydrateWithRefresh(card, () => fetchDisplayCatalog(hub.getState().catalogStatus.url), {
+    forceRefresh: options.forceRefresh,
+    isCurrent: () => options.isCurrent() && catalogGeneration.isCurrent(generation),
+  })
+  // A newer load has started. It may fail and leave this card in place, so verify it again.
+  if (!result && options.isCurrent()) return verifyAddon(card, { ...options, forceRefresh: false })
   const addon = result?.addon
   if (result?.refreshed) applyCatalog(result.refreshed)
   else if (addon) hub.setState(({ catalogItems }) => ({ catalogItems: keepHydrated(catalogItems, [addon]) }))

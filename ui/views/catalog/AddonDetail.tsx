@@ -178,6 +178,19 @@ const useVerification = (addon: CatalogAddon): Verification => {
   return { failed: failed === addon, retry }
 }
 
+/**
+ * A reload turns every add-on back into a card. While the same publication is verified again, the sheet keeps showing
+ * the hydrated one, so that its picture and scroll position stay.
+ */
+const useShownAddon = (addon: CatalogAddon, failed: boolean): CatalogAddon => {
+  const [shown, setShown] = useState(addon)
+  const envelopeOf = ({ catalogEntry }: CatalogAddon) => catalogEntry?.descriptor.envelopeSha256
+  if (!failed && isHydratable(addon) && !isUnhydratedCard(shown) && envelopeOf(shown) === envelopeOf(addon))
+    return shown
+  if (shown !== addon) setShown(addon)
+  return addon
+}
+
 const VerificationNote = ({ addon, failed, retry }: Verification & { addon: CatalogAddon }) => {
   if (failed) {
     return (
@@ -239,8 +252,9 @@ const useInstallPlan = (addon: CatalogAddon): InstallPlan => {
 // ---- the sheet -----------------------------------------------------------------------------------------------------
 
 /** Give it the add-on's id as key: what was typed or told for one add-on does not belong to the next. */
-export const AddonDetail = memo(({ addon, installed }: Installed) => {
-  const verification = useVerification(addon)
+export const AddonDetail = memo(({ addon: current, installed }: Installed) => {
+  const verification = useVerification(current)
+  const addon = useShownAddon(current, verification.failed)
   const catalogUrl = useHub((state) => state.catalogStatus.url)
   const debugMode = useHub((state) => state.debugMode)
   const plan = useInstallPlan(addon)
@@ -266,7 +280,7 @@ export const AddonDetail = memo(({ addon, installed }: Installed) => {
           {installed && <InstallStateLine addon={addon} installed={installed} />}
         </header>
         <Facts addon={addon} installed={installed} />
-        <Actions addon={addon} installed={installed} />
+        <Actions addon={current} installed={installed} />
       </div>
       <div className="detail-text">
         <AddonDescription addon={addon} catalogUrl={catalogUrl} />

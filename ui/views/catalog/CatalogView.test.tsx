@@ -2,10 +2,12 @@
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { loadCatalog } from '../../actions/catalog/catalog-loading'
+import { verifyAddon } from '../../actions/catalog/selection'
 import { setLanguagePreference } from '../../i18n/language'
 import { nativeModeMarker } from '../../lib/settings'
 import type { CatalogAddon } from '../../rules/catalog/addon'
-import { makeAddons, makeEntry } from '../../rules/catalog/testing/addons'
+import { makeAddons, makeCards, makeEntry } from '../../rules/catalog/testing/addons'
 import { indexRegistryEntries } from '../../rules/install/installations'
 import { hub, initialState } from '../../state/hub-state'
 import { CatalogView } from './CatalogView'
@@ -72,4 +74,28 @@ test('a picture that could not be had is tried again with the next catalogue', a
   expect(pictures()).toBe(0)
   act(() => hub.setState(({ catalogItems }) => ({ catalogItems: catalogItems.map((addon) => ({ ...addon })) })))
   await waitFor(() => expect(pictures()).toBe(shown))
+})
+
+test('a reload leaves the open sheet as it is while its publication is verified again', async () => {
+  show(await makeAddons({}))
+  const before = screen.getByRole('article').innerHTML
+  const catalogItems = await makeCards({})
+  act(() => hub.setState({ catalogItems }))
+  expect(screen.getByRole('article').innerHTML).toBe(before)
+  await waitFor(() => expect(hub.getState().catalogItems[0]?.catalogEntry?.hydrated).toBe(true))
+})
+
+test('a slow verification does not replace a newer catalogue with its own', async () => {
+  const [card] = (await makeCards({})) as [CatalogAddon]
+  const older = await fetch('')
+  let answerLate = (_: Response) => {}
+  vi.stubGlobal('fetch', () => new Promise((resolve) => (answerLate = resolve)))
+  const nativeOfOlder = window.webkit
+  const verified = verifyAddon(card, { forceRefresh: true, isCurrent: () => true })
+  await makeCards({}, {})
+  await loadCatalog()
+  vi.stubGlobal('webkit', nativeOfOlder)
+  answerLate(older)
+  await verified
+  expect(hub.getState().catalogItems).toHaveLength(2)
 })
