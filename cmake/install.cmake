@@ -3,6 +3,8 @@ include(GNUInstallDirs)
 install(TARGETS talvena-hub)
 install(FILES desktop/talvena-hub.desktop DESTINATION ${CMAKE_INSTALL_DATADIR}/applications)
 install(FILES desktop/talvena-hub.svg DESTINATION ${CMAKE_INSTALL_DATADIR}/icons/hicolor/scalable/apps)
+# The licences of the npm packages in the page, collected by its build.
+install(FILES ui/dist/THIRD-PARTY-NOTICES.md DESTINATION ${CMAKE_INSTALL_DOCDIR})
 
 # Desktops read who opens a link from an index of these entries. Packages (DESTDIR) leave that to their own tools.
 install(CODE [[

@@ -1,4 +1,4 @@
-# The tests of one file stand beside it; tests/ holds the journeys that cross rooms.
+# The tests of one file stand beside it; tests/ holds those that cross layers.
 enable_testing()
 find_package(GTest REQUIRED)
 include(GoogleTest)
@@ -15,7 +15,7 @@ set_source_files_properties(src/packages/any_bytes_test.cpp PROPERTIES COMPILE_D
 add_dependencies(hub-tests hub-call)
 gtest_discover_tests(hub-tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
 
-# Tests that speak with the maker's hosts, which the local service plays for all of them at once.
+# Tests that talk to the maker's hosts, played by the local service.
 add_executable(hub-service-tests ${service_tests})
 target_link_libraries(hub-service-tests PRIVATE hub GTest::gmock GTest::gtest_main)
 target_include_directories(hub-service-tests PRIVATE tests)
@@ -26,9 +26,9 @@ set_tests_properties(service PROPERTIES RUN_SERIAL ON)  # it measures times
 add_test(NAME packages COMMAND ${PROJECT_SOURCE_DIR}/service/with ${PROJECT_SOURCE_DIR}/tests/packages.sh
                                $<TARGET_FILE:hub-package>)
 
-add_test(NAME rooms COMMAND ${PROJECT_SOURCE_DIR}/tests/rooms.sh)
+add_test(NAME layers COMMAND ${PROJECT_SOURCE_DIR}/tests/layers.mjs ${PROJECT_BINARY_DIR})
 
-# Each file in fuzz/ lets a fuzzer loose on readers of foreign bytes, with clang alone: cmake --preset fuzz
+# Each file in fuzz/ is a libFuzzer target for parsers of untrusted input; it needs clang: cmake --preset fuzz
 if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
   file(GLOB fuzzers CONFIGURE_DEPENDS fuzz/*.cpp)
   foreach(fuzzer ${fuzzers})

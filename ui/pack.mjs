@@ -20,6 +20,7 @@ const packed = join(here, 'dist-packed')
 const paths = readdirSync(built, { recursive: true, withFileTypes: true })
   .filter((entry) => entry.isFile())
   .map((entry) => join(entry.parentPath, entry.name).slice(built.length))
+  .filter((path) => path !== '/THIRD-PARTY-NOTICES.md') // installed beside the program, not embedded
   .sort()
 const files = new Map(paths.map((path) => [path, readFileSync(join(built, path))]))
 

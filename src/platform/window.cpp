@@ -15,6 +15,8 @@
 #include <gdk/gdkx.h>
 #include <webkit2/webkit2.h>
 
+#include "platform/web_sandbox.hpp"
+
 namespace hub {
 namespace {
 
@@ -120,6 +122,13 @@ GSettings* find_gnome_style() {
   return has_style ? g_settings_new("org.gnome.desktop.interface") : nullptr;
 }
 
+/// The web process decodes pictures and parses HTML from add-on authors.
+void confine_web_process(WebKitWebContext* context) {
+  const auto probe = probe_web_sandbox();
+  webkit_web_context_set_sandbox_enabled(context, probe.has_value());
+  if (!probe) std::fprintf(stderr, "Talvena Hub runs its page without a sandbox: %s\n", probe.error().message.c_str());
+}
+
 bool prefers_dark(GtkSettings* desktop) {
   gboolean prefers = FALSE;
   g_object_get(desktop, "gtk-application-prefer-dark-theme", &prefers, nullptr);
@@ -191,6 +200,7 @@ void Window::State::create_view() {
   const Owned<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
       "base-data-directory", settings.storage.c_str(), "base-cache-directory", settings.cache.c_str(), nullptr));
   auto* const context = webkit_web_context_new_with_website_data_manager(data.get());
+  confine_web_process(context);
   webkit_web_context_set_cache_model(context, WEBKIT_CACHE_MODEL_DOCUMENT_BROWSER);  // keeps fewer pictures unseen
   webkit_web_context_set_preferred_languages(context, languages().data());
   const auto serve_page = [](WebKitURISchemeRequest* request, gpointer state) {
@@ -203,7 +213,8 @@ void Window::State::create_view() {
 
   auto* const scripts = webkit_user_content_manager_new();
   const auto called = +[](WebKitUserContentManager*, JSCValue* call, WebKitScriptMessageReply* reply, State* state) {
-    return state->take_call(call, reply), TRUE;
+    state->take_call(call, reply);
+    return TRUE;
   };
   g_signal_connect(scripts, "script-message-with-reply-received::hub", G_CALLBACK(called), this);
   webkit_user_content_manager_register_script_message_handler_with_reply(scripts, "hub", nullptr);

@@ -46,9 +46,9 @@ export const usePages = <Item,>(items: readonly Item[], { size, resetOn, chosen 
   }
   const shown = useMemo(() => items.slice(first, first + size), [items, first, size])
 
-  // other results are read from the top
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other results are read from the top
   useEffect(() => list.current?.scrollTo({ top: 0 }), [resetOn])
-  // only a newly chosen item moves the list
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a newly chosen item moves the list
   useEffect(() => {
     if (chosen && chosenPage === current)
       list.current?.children[chosen.position % size]?.scrollIntoView({ block: 'nearest' })

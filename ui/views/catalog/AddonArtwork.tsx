@@ -19,8 +19,9 @@ const useBestPicture = (addon: CatalogAddon, variant: ArtworkVariant) => {
   const better = best?.url === shown?.url ? undefined : best?.url
   const markFailed = (url: string) => setFailed((known) => new Set([...known, url]))
 
-  // each catalogue tries again what the network may have refused
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each catalogue load retries the failed pictures
   useEffect(() => setFailed(none), [addon])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: markFailed only calls a state setter
   useEffect(() => {
     if (!better) return
     let wanted = true

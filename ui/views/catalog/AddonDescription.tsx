@@ -19,6 +19,7 @@ export const AddonDescription = ({ addon, catalogUrl }: PresentedAddon) => {
   const request = buildPresentationRequest(addon, catalogUrl)
   const [answer, setAnswer] = useState<{ url: string; presentation?: AddonPresentation }>()
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key identifies the whole request
   useEffect(() => {
     if (!request) return
     const { url } = request
@@ -29,7 +30,6 @@ export const AddonDescription = ({ addon, catalogUrl }: PresentedAddon) => {
       setAnswer((last) => (presentation || last?.url !== url ? { url, presentation } : last))
     })
     return () => controller.abort()
-    // the key says all that the request does
   }, [request?.key])
 
   const shown = (answer?.url === request?.url && answer?.presentation) || addon

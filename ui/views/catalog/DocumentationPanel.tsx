@@ -38,6 +38,7 @@ const useDocumentation = (installationId: string) => {
     )
   }
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another installation loads the listing again
   useEffect(() => {
     run(undefined, 'Documentation indisponible.', async () => ({
       listing: validateDocumentationListing(await listDocumentation(installationId)),
