@@ -1,4 +1,4 @@
-// What the window needs in memory while somebody opens one add-on after the other. Run it as:
+// Memory use of the window while one add-on after another is opened. Run it as:
 //   service/with --addons 10000 tests/on-screen node bench/browsing.mjs
 import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
@@ -9,7 +9,7 @@ const hub = await openWindow({ settings: { 'talvena-hub-language': 'fr' } })
 await hub.click('nav button[aria-label^="Catalogue"]')
 await hub.until(() => document.querySelector('.addon-card') !== null)
 
-/** The page's own process: the youngest of its name. */
+/** The web process: the newest one of that name. */
 const page = execFileSync('pgrep', ['-n', 'WebKitWebProces']).toString().trim()
 const mebibytes = () => Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${page}/smaps_rollup`, 'utf8'))[1]) / 1024
 

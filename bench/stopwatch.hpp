@@ -6,7 +6,7 @@
 
 namespace hub {
 
-/// The middle one of several runs, in seconds.
+/// The median of several runs, in seconds.
 double median_time(int runs, auto&& run) {
   std::vector<double> times;
   for (int i = 0; i < runs; ++i) {

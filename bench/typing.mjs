@@ -11,7 +11,7 @@ await hub.until(() => document.querySelector('.addon-card') !== null)
 await hub.click('input[type=search]')
 await wait(3000)
 
-// the longest turn of the page between two keys is what the second would have to wait for
+// the longest event-loop turn between two keys is how long the second one would wait
 await hub.script(() => {
   const { port1, port2 } = new MessageChannel()
   let last = performance.now()
@@ -30,7 +30,7 @@ for (const word of ['sterne', 'élan', 'milane', 'aéro', 'fjord', 'livrée', 'h
     await hub.press(key)
     await wait(120) // nobody types faster
   }
-  await wait(600) // a word is there: one looks
+  await wait(600) // a pause after each word
   for (const _ of word) {
     await hub.press(backspace)
     await wait(120)

@@ -30,7 +30,7 @@ export const newAccount = () => ({
   reviews: {}, // by candidate id
 })
 
-// Answers the device that a request speaks for.
+// Returns the device that a request's bearer token belongs to.
 export function deviceOf(account, clock, request) {
   const token = account.tokens[request.headers.authorization?.replace(/^Bearer /, '')]
   if (!token || token.expires <= clock.now()) throw new Refusal(401, 'INVALID_DEVICE_TOKEN')

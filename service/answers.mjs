@@ -1,5 +1,5 @@
-// Answers as values, and how they travel: { status, headers, body }.
-// A body is anything with `length` and `subarray`: bytes, or a filler of any size that takes no memory.
+// Responses as values, { status, headers, body }, and how they are sent. A body is anything with `length` and
+// `subarray`: bytes, or a filler of any size that takes no memory.
 
 import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -81,7 +81,7 @@ const part = (body, start, end) => ({
   subarray: (from, to) => body.subarray(start + from, start + to),
 })
 
-// Headers without which the Hub's page, whose origin is not the maker's, may not read an answer.
+// CORS headers: the Hub's page has another origin than the maker's hosts.
 function sharing(request) {
   const { origin } = request.headers
   if (!origin || origin === 'null') return {}
@@ -96,7 +96,7 @@ function sharing(request) {
 }
 
 // delivery: { contentLength (a number that may lie, or null for none), headDelay, chunkSize, chunkDelay, cutAfter }
-// Answers the number of body bytes sent.
+// Returns the number of body bytes sent.
 export async function deliver(request, response, reply, date, delivery = {}) {
   const { status, headers = {}, body = Buffer.alloc(0) } = reply
   const {
@@ -132,6 +132,6 @@ export async function deliver(request, response, reply, date, delivery = {}) {
     at = next
   }
   if (honest || bodyless) response.end()
-  else response.socket?.end() // whoever waits for more learns that nothing follows
+  else response.socket?.end() // a client that waits for more sees the connection close
   return at
 }

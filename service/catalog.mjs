@@ -16,7 +16,7 @@ const thumbnailWidth = 480
 const keptArchives = 4
 
 export async function createCatalog(addons) {
-  // The Hub refuses a sequence that it has seen pass, also one of an earlier run: time gives ever greater ones.
+  // The Hub refuses a sequence below one that it has seen, also in an earlier run, so sequences come from the clock.
   let sequence = Date.now()
   let documents
   let indexChanges = {}

@@ -12,7 +12,7 @@ export function clientOf(service) {
     return result
   }
 
-  // Answers curl's exit status, and the answer's status, headers and body (one character a byte).
+  // Returns curl's exit status, and the answer's status, headers and body (one character a byte).
   async function curl(url, ...options) {
     const run = promisify(execFile)(
       'curl',

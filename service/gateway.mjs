@@ -1,5 +1,5 @@
-// The road to the service: an HTTPS proxy that knows the maker's hosts alone and speaks TLS as each of them.
-// No request can reach the real network through it.
+// An HTTPS proxy that knows only the maker's hosts and terminates TLS as each of them. No request can reach the real
+// network through it.
 
 import http from 'node:http'
 import https from 'node:https'

@@ -13,7 +13,7 @@ const readers = {
   },
 }
 
-// Answers { options, command }; a mistake ends the program.
+// Returns { options, command }; a mistake ends the program.
 export function readOptions([...given]) {
   const options = {}
   try {

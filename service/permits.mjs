@@ -1,4 +1,4 @@
-// Addresses that are a permission for a short while: their query names what may be fetched and carries a keyed digest.
+// Signed, short-lived URLs: the query names what may be fetched and carries an HMAC.
 
 import { createHmac, randomBytes } from 'node:crypto'
 import { Refusal } from './answers.mjs'

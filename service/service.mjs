@@ -76,7 +76,7 @@ export async function startService({ addons = demonstration.length, accountFile 
     }
   }
 
-  // A request or a switch that makes no sense ends its connection, not the service.
+  // A malformed request or switch ends its connection, not the service.
   const answer = (incoming, response, host) =>
     respond(incoming, response, host).catch((error) => {
       console.error(error)

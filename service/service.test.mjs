@@ -43,14 +43,14 @@ test('switches change an answer as they say', async (t) => {
     })
 })
 
-test('a switch serves as often as it says, then rests', async () => {
+test('a switch applies as many times as it says', async () => {
   await control('POST', '/switches', { path, status: 503, skip: 1, times: 1 })
   const statuses = []
   for (let i = 0; i < 3; i++) statuses.push((await curl(index)).status)
   assert.deepEqual(statuses, [200, 503, 200])
 })
 
-test('hosts can show wrong certificates or be away', async () => {
+test('hosts can present wrong certificates or be unreachable', async () => {
   const exitWith = async (state) => {
     await control('PUT', `/hosts/${hosts.api}`, state)
     return (await curl(index, '--max-time', '1')).exit

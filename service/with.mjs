@@ -13,7 +13,8 @@ if (!command.length) {
   process.exit(2)
 }
 
-// Native programs and web views read their authorities from this one file, so the command sees another one in its place.
+// libcurl and WebKit both read their certificate authorities from this file, so the command gets another one mounted
+// over it.
 const systemBundle = '/etc/ssl/certs/ca-certificates.crt'
 
 const service = await startService(options)

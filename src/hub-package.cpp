@@ -1,4 +1,4 @@
-// Judges and unpacks a package without installing it, for development:
+// Validates and unpacks a package without installing it, for development:
 //
 //   hub-package check ARCHIVE ENVELOPE.json TARGET             a summary, or why it is refused
 //   hub-package unpack ARCHIVE ENVELOPE.json TARGET FOLDER     one folder for each package, into an empty folder
@@ -29,7 +29,7 @@ struct SignedPackage {
   std::vector<std::string> package_names;  // of the target
 };
 
-/// There is no index here to name the publication: the document describes itself, and its signature speaks for it.
+/// There is no index here to name the publication, so only its own signature is checked.
 Result<VerifiedPublication> read_envelope(const fs::path& file) {
   TRY(const auto text, read_file(file, 4 << 20).or_say("Unable to read the publication: "));
   TRY(const auto document, parse_bounded_json(text, text.size(), "Creator publication"));

@@ -1,4 +1,4 @@
-// The Hub. Started by itself with a certain switch, the same program installs the Hub's own update.
+// The Hub. Started with the update helper's switch, the same program installs the Hub's own update.
 
 #include "hub_update/helper.hpp"
 #include "shell/application.hpp"

@@ -1,5 +1,5 @@
-// The Hub for tests of the real window: a driver may steer its page, and a few commands behave as no good command
-// would.
+// The Hub for tests of the real window: it allows WebDriver automation, and has a few deliberately misbehaving
+// commands.
 
 #include <algorithm>
 #include <chrono>

@@ -1,4 +1,4 @@
-// The catalogue through the whole road: commands, HTTPS, signatures, the record on disk.
+// The catalogue end to end: commands, HTTPS, signatures, the record on disk.
 
 #include <map>
 #include <random>
@@ -191,7 +191,7 @@ TEST_F(Catalog, RefusesForgedIndexes) {
   EXPECT_EQ(index_refusal(), "");
 }
 
-TEST_F(Catalog, JudgesAnIndexThatThePageHas) {
+TEST_F(Catalog, VerifiesAnIndexThatThePageSupplies) {
   HubCall hub_call;
   const auto submit = [&](std::string_view text) {
     return hub_call.call("verify_catalog_document",
@@ -207,7 +207,7 @@ TEST_F(Catalog, JudgesAnIndexThatThePageHas) {
   EXPECT_EQ(hub_call.call("fetch_creator_catalog", index_call()), retired);
 }
 
-TEST_F(Catalog, AsksNoOtherAddress) {
+TEST_F(Catalog, RequestsNoOtherUrl) {
   control("DELETE", "/log");
   HubCall hub_call;
   for (const std::string& address :
@@ -422,7 +422,7 @@ Json any_value(std::mt19937& random, int depth) {
   }
 }
 
-TEST(CanonicalJson, AgreesWithTheServicesOwnWriter) {
+TEST(CanonicalJson, CanonicalJsonAgreesWithTheService) {
   std::mt19937 random(20260115);
   for (int batch = 0; batch < 20; ++batch) {
     Json::Array documents(200);

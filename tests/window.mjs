@@ -1,4 +1,4 @@
-// The Hub's real window, steered as a user would: by pointer and keyboard. Run it inside `service/with`, on a display.
+// The Hub's real window, driven through WebDriver by pointer and keyboard. Run it inside `service/with`, on a display.
 import { execFileSync, spawn } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
@@ -78,7 +78,7 @@ export const openWindow = async ({
   /** Runs a function in the page. */
   const script = (code, ...args) => post('/execute/sync', { script: `return (${code})(...arguments)`, args })
 
-  /** Waits until the function in the page answers something, and answers that. */
+  /** Polls a function in the page until its result is truthy, and returns that. */
   const until = async (code, ...args) => {
     const end = Date.now() + 10_000
     for (;;) {

@@ -126,7 +126,7 @@ function mapped(release) {
   }
 }
 
-// Answers { archive (in pieces), installation, manifest (its text), packageNames } of a release.
+// Returns { archive (in pieces), installation, manifest (its text), packageNames } of a release.
 // candidate: the identities of a version under review, whose manifest is a document of its own.
 export function makePackage(release, candidate) {
   const { profile, targets, dependencies, conflicts, addonId, addonVersionId, version, author } = release

@@ -38,7 +38,7 @@ async function keep(file, bytes) {
   return bytes
 }
 
-// scene: "runway", or "above:glider" to choose the aircraft. format: "png" or "webp". Answers the bytes, 16 to 9.
+// scene: "runway", or "above:glider" to choose the aircraft. format: "png" or "webp". Returns the bytes, 16 to 9.
 export async function picture({ scene, palette, seed }, width, format) {
   const svg = artwork(scene, palette, seed)
   const file = join(folder, `${sha256(svg).slice(0, 32)}-${width}.${format}`)

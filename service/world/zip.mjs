@@ -14,7 +14,7 @@ function record(layout, ...parts) {
 }
 
 // entries: { path, data }, data a text or bytes; a path that ends in "/" is a folder. packed = false stores everything.
-// Answers the archive in pieces, since most archives are only hashed.
+// Returns the archive in pieces, since most archives are only hashed.
 export function zip(entries, packed = true) {
   const files = []
   const directory = []

@@ -9,7 +9,7 @@ struct Clue {
   std::string_view words, code;
 };
 
-// The first that stands anywhere in the message decides.
+// The first rule whose text occurs anywhere in the message wins.
 constexpr Clue clues[]{
     {"cancel", "operation_cancelled"},
     {"signature", "trust_refused"},

@@ -40,7 +40,7 @@ TEST(Command, RunsWithTheArgumentsThatItsRowNames) {
   EXPECT_EQ(events, "stoppednonestoppednone");
 }
 
-TEST(Command, ChoosesTheErrorCodeFromTheFirstClue) {
+TEST(Command, ChoosesTheErrorCodeFromTheFirstMatchingRule) {
   for (const auto& [message, code] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
            {"Operation cancelled by user.", "operation_cancelled"},
            {"Another operation is already running for this package and target.", "operation_locked"},

@@ -8,8 +8,7 @@
 namespace hub {
 namespace {
 
-/// Threads outlive main(): OpenSSL must not take its memory apart under them when the program ends. Only its first call
-/// of all can say so.
+/// Threads outlive main(), so OpenSSL must not run its atexit cleanup. Only the very first call can turn that off.
 [[maybe_unused]] const int no_clean_up = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 /// Looked up once: OpenSSL takes longer to find an algorithm by name than to hash a small file.
@@ -19,7 +18,7 @@ const EVP_MD* sha256_algorithm() {
 }
 
 void require(bool done) {
-  if (!done) throw std::bad_alloc();  // the only way in which a sum over memory can fail
+  if (!done) throw std::bad_alloc();  // hashing memory can only fail to allocate
 }
 
 }  // namespace
@@ -85,7 +84,7 @@ std::optional<std::string> decode_base64(std::string_view text) {
   if (EVP_DecodeBlock(reinterpret_cast<unsigned char*>(bytes.data()), from, static_cast<int>(text.size())) < 0)
     return {};
   for (auto end = text; end.ends_with('=') && !bytes.empty(); end.remove_suffix(1)) bytes.pop_back();
-  if (encode_base64(bytes) != text) return {};  // OpenSSL is lenient; one value has one spelling
+  if (encode_base64(bytes) != text) return {};  // OpenSSL also accepts non-canonical encodings
   return bytes;
 }
 

@@ -20,7 +20,7 @@ class Sha256 {
   Sha256& operator=(Sha256&&) noexcept;
 
   void add(std::string_view bytes);
-  /// Ends the sum; the object can be used for another one afterwards.
+  /// Finishes the digest and resets the object.
   Digest finish();
 
  private:
@@ -30,7 +30,7 @@ class Sha256 {
 
 Digest sha256(std::string_view bytes);
 std::string lower_hex(const Digest& digest);
-/// The other way; the 64 digits have been checked.
+/// The inverse; the caller has checked the 64 hex digits.
 Digest digest_of_hex(std::string_view digits);
 std::string sha256_lower_hex(std::string_view bytes);
 

@@ -15,7 +15,7 @@ TEST(Digest, Sha256) {
   EXPECT_EQ(sha256_lower_hex(""), "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855");
 }
 
-TEST(Digest, Base64HasOneSpelling) {
+TEST(Digest, Base64RefusesNonCanonicalEncodings) {
   for (const std::string_view bytes : {"", "f", "fo", "foo", "\xff\xfe\xfd\xfc"})
     EXPECT_EQ(decode_base64(encode_base64(bytes)), bytes);
   EXPECT_EQ(encode_base64("fo"), "Zm8=");

@@ -28,7 +28,7 @@ class Json {
   Json(std::string value);
   Json(Array value);
   Json(Object value);
-  /// Integers below zero alone are held signed, so that equal numbers have one form.
+  /// Only negative integers are stored signed, so that equal numbers have one representation.
   static Json integer(std::int64_t value);
 
   bool is_null() const { return std::holds_alternative<std::nullptr_t>(value_); }
@@ -89,7 +89,7 @@ void write_json(std::string& out, const Json&, Layout = Layout::compact, int lev
 void write_json_text(std::string& out, std::string_view text);
 void new_json_line(std::string& out, int level);
 
-/// The one spelling that is signed and hashed (RFC 8785): no white space, keys in order, whole safe numbers alone.
+/// The canonical form that is signed and hashed (RFC 8785): no white space, sorted keys, safe integers only.
 Result<std::string> canonical_json_bytes(const Json&);
 
 /// What a command's arguments become: every object ordered by key, the last of repeated keys kept.

@@ -31,7 +31,7 @@ TEST(Json, TakesTheLastOfRepeatedKeysHoweverManyThereAre) {
   EXPECT_EQ(json->if_object()->front(), (Json::Member{"a", std::uint64_t{3}}));
 }
 
-TEST(Json, CanonicalBytesHaveOneSpelling) {
+TEST(Json, CanonicalJsonIsUnique) {
   const auto canonical = [](std::string_view text) {
     const auto bytes = canonical_json_bytes(parse_json(text).value());
     return bytes ? *bytes : bytes.error().message;

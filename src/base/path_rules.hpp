@@ -1,6 +1,6 @@
 #pragma once
-// Which names and paths from outside may become names and paths on disk. Pure rules over texts; what really stands on
-// the disk is judged by operations/managed_folder.
+// Which untrusted names and paths may be used on disk. Pure checks of text; what is really on disk is checked by
+// operations/managed_folder.
 
 #include <optional>
 #include <string>
@@ -40,7 +40,7 @@ std::optional<std::string> take_if_equal(std::optional<std::string> text, std::s
 /// The same installation when its profile maps several package folders; else nullptr.
 const Json* is_profile_v2_package(const Json* installation);
 
-// Members of signed documents, with the sentences that people see.
+// Members of signed documents, with their user-visible error messages.
 Result<const Json*> require_manifest_object(const Json& object, std::string_view key);
 Result<std::string> require_manifest_string(const Json& object, std::string_view key, std::string_view label);
 

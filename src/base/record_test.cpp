@@ -66,7 +66,7 @@ std::string reading(std::string_view text) {
   return read ? "read" : read.error().message;
 }
 
-TEST(Record, SaysInWhatAValueDiffers) {
+TEST(Record, NamesTheMismatchInItsError) {
   for (const auto& [text, answer] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
            {R"({"simulatorId":"a","targetToken":"b"})", "read"},
            {R"(["a","b"])", "read"},
@@ -100,7 +100,7 @@ TEST(Record, WritesAbsentValuesAsItsRulesSay) {
   EXPECT_EQ(write_record(Status{}, Layout::compact, "path"), R"({"simulator":"msfs-2020","receipt":null})");
 }
 
-TEST(Record, KeepsTheLastOfEqualNamesThatAreData) {
+TEST(Record, KeepsTheLastOfRepeatedMapKeys) {
   const auto claims = parse_record<Claims>(R"({"scope":"s","claims":{"a":{"leaseToken":"1"},"a":{"leaseToken":"2"}}})");
   ASSERT_TRUE(claims) << claims.error().message;
   EXPECT_EQ(write_record(*claims, Layout::indented), R"({

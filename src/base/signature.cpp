@@ -27,7 +27,7 @@ consteval Bytes32 from_hex(std::string_view text) {
   return bytes;
 }
 
-/// With a key or a signature half among these, one signature would fit many messages.
+/// Small-order points: with one as the key or as R, one signature would fit many messages.
 bool is_small_order(std::span<const std::uint8_t, 32> point) {
   static constexpr Bytes32 small_order[] = {
       from_hex("0000000000000000000000000000000000000000000000000000000000000000"),
@@ -62,7 +62,7 @@ bool names_curve_point(std::span<const std::uint8_t, 32> point) {
               BN_hex2bn(&d, "52036CEE2B6FFE738CC740797779E89800700A4D4141D8AB75EB4DCA135978A3") &&
               BN_lebin2bn(magnitude.data(), 32, y) && BN_mod_sqr(y, y, p, c) && BN_mod_sub(top, y, one, p, c) &&
               BN_mod_mul(bottom, y, d, p, c) && BN_mod_add(bottom, bottom, one, p, c);
-  // A quotient is a square exactly when the product is: raised to (p - 1) / 2 it gives 1.
+  // Euler's criterion on the product, which is a square exactly when the quotient is.
   good = good && BN_mod_mul(bottom, top, bottom, p, c) && BN_rshift1(half, p) && BN_mod_exp(bottom, bottom, half, p, c);
   const bool canonical = good && BN_lebin2bn(magnitude.data(), 32, y) && BN_cmp(y, p) < 0;
   const bool on_curve = canonical && (BN_is_zero(top) ? !negative : BN_is_one(bottom));
@@ -82,7 +82,7 @@ std::optional<Ed25519PublicKey> parse_ed25519_public_key(std::span<const std::ui
 bool verify_ed25519_strict(const Ed25519PublicKey& key, std::string_view message,
                            std::span<const std::uint8_t, 64> signature) {
   if (is_small_order(key.bytes) || is_small_order(signature.first<32>())) return false;
-  // OpenSSL refuses a second half above the group order, and a first half in any but its one spelling.
+  // OpenSSL refuses an S above the group order and a non-canonical R.
   const std::unique_ptr<EVP_PKEY, Free> loaded(
       EVP_PKEY_new_raw_public_key(EVP_PKEY_ED25519, nullptr, key.bytes.data(), key.bytes.size()));
   const std::unique_ptr<EVP_MD_CTX, Free> context(EVP_MD_CTX_new());

@@ -1,5 +1,5 @@
 #pragma once
-// Ed25519 with the strict rules: every value that a second key or a second signature could share is refused.
+// Strict Ed25519 verification: small-order points and non-canonical encodings are refused.
 
 #include <array>
 #include <cstdint>

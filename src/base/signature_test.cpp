@@ -41,8 +41,8 @@ TEST(Signature, Ed25519Vectors) {
   EXPECT_FALSE(verifies(key_1, "\x72", signature_2));
 }
 
-TEST(Signature, RefusesASecondSpellingOfTheSameSignature) {
-  // The second half of signature_1 plus the group order.
+TEST(Signature, RefusesAMalleatedSignature) {
+  // S of signature_1 plus the group order.
   EXPECT_FALSE(verifies(
       key_1, "",
       std::string(signature_1.substr(0, 64)) + "4c8c7872aa064e049dbb3013fbf29380d25bf5f0595bbe24655141438e7a101b"));
@@ -53,7 +53,7 @@ TEST(Signature, RefusesSmallOrderThatOpenSslAccepts) {
   EXPECT_FALSE(verifies(identity, "any message", identity + std::string(64, '0')));
 }
 
-TEST(Signature, KeysArePointsOfTheCurveInTheirOneSpelling) {
+TEST(Signature, KeysMustBeCanonicallyEncodedCurvePoints) {
   const std::string f(60, 'f');
   const std::pair<std::string, bool> cases[] = {
       {std::string(key_1), true},

@@ -92,7 +92,7 @@ std::string ascii_lower(std::string_view text) {
 
 bool ascii_case_insensitive_equals(std::string_view a, std::string_view b) {
   if (a.size() != b.size()) return false;
-  constexpr std::size_t block = 16;  // compared without a branch, so that the compiler takes one step for all of it
+  constexpr std::size_t block = 16;  // branch-free, so that the compiler vectorises it
   std::size_t i = 0;
   for (; i + block <= a.size(); i += block) {
     int different = 0;

@@ -1,5 +1,5 @@
 #pragma once
-// Texts are UTF-8. Every rule about letters is Unicode's own, never that of the process's language.
+// Texts are UTF-8. Case and white space follow Unicode, never the process's locale.
 
 #include <filesystem>
 #include <string>
@@ -21,7 +21,7 @@ bool has_control_character(std::string_view text);
 std::string to_lower(std::string_view text);
 std::string to_nfc(std::string_view text);
 
-/// Two paths with one key would be one file on a disk that ignores letter case.
+/// Two paths with the same key would be one file on a case-insensitive file system.
 std::string collision_key(std::string_view path);
 
 std::string ascii_lower(std::string_view text);

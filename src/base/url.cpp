@@ -26,7 +26,7 @@ std::optional<std::string> part(CURLU* url, CURLUPart which) {
 
 std::uint16_t standard_port(std::string_view scheme) { return scheme == "https" ? 443 : scheme == "http" ? 80 : 0; }
 
-/// The host as it stands in the address.
+/// The host as written in the URL.
 std::string_view written_host(std::string_view text) {
   const auto start = text.find("://");
   if (start == text.npos) return {};
@@ -37,7 +37,7 @@ std::string_view written_host(std::string_view text) {
   return port == text.npos || text.find(']', port) != text.npos ? text : text.substr(0, port);
 }
 
-/// The address with an international host name as the ASCII that stands for it; nothing when no such name is allowed.
+/// The URL with an international host name converted to Punycode; nothing when IDNA refuses the name.
 std::optional<std::string> with_ascii_host(std::string text) {
   const auto host = written_host(text);
   if (std::ranges::none_of(host, [](char c) { return static_cast<unsigned char>(c) >= 0x80; })) return text;
@@ -49,7 +49,7 @@ std::optional<std::string> with_ascii_host(std::string text) {
   icu::StringByteSink<std::string> sink(&ascii);
   icu::IDNAInfo info;
   names->nameToASCII_UTF8({host.data(), static_cast<std::int32_t>(host.size())}, sink, info, error);
-  // Wide letters and digits alone would be another spelling of an ordinary name or of an IP address.
+  // Full-width letters and digits alone would map to an ordinary name or an IP address.
   if (U_FAILURE(error) || info.hasErrors() || !ascii.contains("xn--")) return {};
   text.replace(static_cast<std::size_t>(host.data() - text.data()), host.size(), ascii);
   return text;
@@ -102,7 +102,7 @@ std::optional<Url> parse_url(std::string_view address) {
   if (const auto port = part(parsed.get(), CURLUPART_PORT))
     std::from_chars(port->data(), port->data() + port->size(), url.port);
   url.path = part(parsed.get(), CURLUPART_PATH).value_or("/");
-  // The library does not tell an empty query from none.
+  // libcurl does not tell an empty query from none.
   const auto behind_path = text.find_first_of("?#");
   if (behind_path != text.npos && text[behind_path] == '?')
     url.query = part(parsed.get(), CURLUPART_QUERY).value_or("");

@@ -1,6 +1,6 @@
 #pragma once
-// Web addresses, parsed by the library that then connects, so that no check can be fooled by a second reading. What a
-// browser would quietly repair is refused: control characters, blanks, backslashes, odd spellings of IP addresses.
+// URLs, parsed by libcurl, which also connects to them: no check can be fooled by a parser differential. What a browser
+// would silently repair is refused: control characters, spaces, backslashes, unusual notations of IP addresses.
 
 #include <cstdint>
 #include <optional>
@@ -19,7 +19,7 @@ struct Url {
   std::string path;
   std::optional<std::string> query, fragment;  // an empty query is not an absent one
 
-  /// The whole address again, without a standard port.
+  /// The whole URL, without a default port.
   std::string text() const;
   /// https://host, with the port where it isn't the standard one.
   std::string origin() const;
@@ -29,7 +29,7 @@ struct Url {
 
 std::optional<Url> parse_url(std::string_view text);
 
-/// The addresses that the signed catalogue may name: the maker's hosts over HTTPS. The label opens the sentence for the
+/// The URLs that the signed catalogue may name: the maker's hosts over HTTPS. The label starts the error for the
 /// staging site.
 Result<Url> parse_production_https_url(std::string_view text, std::string_view label);
 

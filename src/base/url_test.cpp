@@ -5,7 +5,7 @@
 namespace hub {
 namespace {
 
-TEST(Url, KeepsWhatTheAddressSays) {
+TEST(Url, ParsesEveryComponent) {
   const auto url = parse_url("HTTPS://WWW.Talvena.Example.com:443/a/../b%20c/é?#").value();
   EXPECT_EQ(url.text(), "https://www.talvena.example.com/b%20c/%c3%a9?#");
   EXPECT_EQ(url.with_path("/x").text(), "https://www.talvena.example.com/x");

@@ -44,7 +44,7 @@ std::string format_uuid(const Uuid& uuid) {
 
 Uuid random_uuid() {
   Uuid uuid{};
-  // 16 bytes always come whole once the system has started.
+  // getrandom() never returns fewer than 16 bytes once the pool is initialised.
   while (getrandom(uuid.data(), uuid.size(), 0) != static_cast<ssize_t>(uuid.size())) {
   }
   uuid[6] = static_cast<std::uint8_t>((uuid[6] & 0x0f) | 0x40);

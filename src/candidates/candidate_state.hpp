@@ -1,6 +1,6 @@
 #pragma once
-// The memory of one reviewer's test: which candidate, in which Community folder, what stood there before, and the last
-// step that was announced. Recovery acts on it, so a record with anything unknown in it is refused whole.
+// The persistent state of one reviewer's test: which candidate, in which Community folder, what was there before, and
+// the last checkpoint. Recovery acts on it, so a record with any unknown member is refused.
 
 #include "registry/records.hpp"
 

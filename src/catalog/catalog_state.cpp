@@ -29,7 +29,8 @@ struct CatalogState {
 };
 BOOST_DESCRIBE_STRUCT(CatalogState, (), (schema_version, catalogs))
 
-/// Nothing was accepted yet only where there is no file. Taking a damaged one for that would lift the protection.
+/// Only a missing file means that nothing was accepted yet. Treating a damaged one so would lift the rollback
+/// protection.
 Result<CatalogState> read_state(const fs::path& file) {
   const auto status = inspect(file);
   if (!status && is_not_found(status.error())) return CatalogState{std::string(schema), {}};

@@ -1,5 +1,6 @@
 #pragma once
-// Which index was accepted last, kept on disk: an older one, though well signed, could bring back what was revoked.
+// Rollback protection: the last accepted index, kept on disk. An older one, though validly signed, could bring back
+// what was revoked.
 
 #include <cstdint>
 #include <string_view>

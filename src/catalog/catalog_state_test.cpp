@@ -21,7 +21,7 @@ class CatalogState : public testing::Test {
   const fs::path file = folder / "catalog-state.json";
 };
 
-TEST_F(CatalogState, NeverGoesBack) {
+TEST_F(CatalogState, RefusesALowerSequence) {
   EXPECT_EQ(refusal(42, "a"), "");
   EXPECT_EQ(refusal(42, "a"), "");
   EXPECT_EQ(refusal(41, "b"), "Catalog trust sequence went back from 42 to 41; the older catalog was refused.");
@@ -31,7 +31,7 @@ TEST_F(CatalogState, NeverGoesBack) {
   EXPECT_EQ(refusal(42, "a"), "Catalog trust sequence went back from 43 to 42; the older catalog was refused.");
 }
 
-TEST_F(CatalogState, TakesNoDamagedRecordForAFreshStart) {
+TEST_F(CatalogState, RefusesADamagedRecord) {
   ASSERT_EQ(refusal(42, "a"), "");
   std::ofstream(file) << "{}";
   EXPECT_EQ(refusal(43, "b"), "Unable to read the catalog trust state: missing field `schemaVersion`");

@@ -24,7 +24,7 @@ struct LoadedIndex {
 };
 
 struct ClientState {
-  std::mutex accepting;  // held from judging an answer until it is remembered; taken before the other
+  std::mutex accepting;  // held from verifying a response until it is stored; taken before the other mutex
   std::mutex mutex;
   std::map<std::string, std::shared_ptr<const LoadedIndex>> last;  // by address
   std::map<std::string, std::string, std::less<>> addresses;       // by trust id; an install may ask hours later
@@ -76,7 +76,7 @@ struct ServiceRefusal {
 };
 BOOST_DESCRIBE_STRUCT(ServiceRefusal, (), (error, message))
 
-/// The service says in so many words that it has no catalogue yet.
+/// The service explicitly says that it has no catalogue yet.
 bool says_not_committed(HttpResponse& response) {
   const auto type = response.header("Content-Type").value_or("");
   if (response.status() != 503 || ascii_lower(trim_white_space(type.substr(0, type.find(';')))) != "application/json")

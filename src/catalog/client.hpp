@@ -9,7 +9,7 @@
 namespace hub {
 
 struct CreatorCatalogResponse {
-  std::string catalog_json;  // letter for letter as received: the page compares its digest
+  std::string catalog_json;  // byte for byte as received: the page compares its digest
   std::string catalog_url;   // as asked for
   CatalogTrustProof trust;
 };
@@ -25,7 +25,7 @@ BOOST_DESCRIBE_STRUCT(CreatorPublicationResponse, (), (publication_json, catalog
 inline constexpr std::string_view retired_access =
     "L’ancien accès au catalogue a été retiré. Actualisez le catalogue du Hub.";
 
-/// Loads the index from its one route; an unchanged one costs a question without an answer's body.
+/// Loads the index with a conditional GET (If-None-Match).
 Result<CreatorCatalogResponse> load_compact_catalog_index(const std::string& address,
                                                           std::string_view label = "compact Creator catalog");
 
@@ -33,7 +33,7 @@ Result<CreatorCatalogResponse> load_compact_catalog_index(const std::string& add
 Result<CreatorPublicationResponse> load_creator_publication(const std::string& trust_id,
                                                             const std::string& publication_id);
 
-/// Judges an index that the caller has already. Asks no network.
+/// Verifies an index that the caller already has. No network access.
 Result<CatalogTrustProof> verify_submitted_catalog_document(std::string_view text, const std::string& address);
 
 struct RefreshedInstall {

@@ -5,8 +5,8 @@
 
 namespace hub {
 
-/// Checks the signature object over the payload, whose one canonical spelling is what was signed, and gives the digest
-/// of those bytes. The label opens the refusals.
+/// Verifies the signature object over the payload's canonical JSON, and returns the digest of those bytes. The label
+/// starts each error message.
 Result<std::string> verify_creator_signature(const Json& signed_payload, const Json& signature, std::string_view label);
 
 }  // namespace hub

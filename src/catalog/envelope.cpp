@@ -27,7 +27,7 @@ Result<const Json*> signed_object(const Json& object, std::string_view key) {
   return member;
 }
 
-/// Where the download accepts a package, and nowhere else.
+/// The same origins that the download accepts.
 bool is_package_address(std::string_view text, std::string_view package_sha256) {
   const auto url = parse_production_https_url(text, "package download");
   constexpr std::string_view folder = "/api/v2/creator/objects/packages/";

@@ -13,7 +13,7 @@ struct VerifiedPublication {
   std::string canonical_manifest_sha256;
   std::string public_url;
   Json installation;
-  InstallationContract contract;  // the same, read
+  InstallationContract contract;  // the same, parsed
 };
 
 /// The envelope says what its descriptor in the index says, and the maker signed both.

@@ -80,7 +80,7 @@ bool is_signed_for(const InstallationContract& contract, std::string_view target
 SignedInstallAuthorization authorization_for(const InstallationContract& contract, const Json& installation,
                                              std::string_view target);
 
-// Parts of the same object, for those who hold nothing else of it.
+// Readers of single members, for callers without the whole object.
 Result<std::vector<PackageMapping>> parse_package_mappings(const Json& installation);
 Result<InstallRecipe> parse_install_recipe_v1(const Json& installation);
 

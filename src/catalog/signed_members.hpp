@@ -23,17 +23,17 @@ bool is_signed_path(std::string_view text);
 bool is_signed_folder_name(std::string_view text);
 /// The form with hyphens.
 bool is_uuid_text(std::string_view text);
-/// Something else than white space, and not too much of it.
+/// Not blank, and limited in length.
 template <std::size_t max_characters>
 bool is_short_text(std::string_view text) {
   return character_count(text) <= max_characters && !trim_white_space(text).empty();
 }
 
-/// The greatest whole number that every reader of JSON holds exactly.
+/// The largest integer that every JSON parser represents exactly.
 inline constexpr std::uint64_t greatest_signed_number = (std::uint64_t{1} << 53) - 1;
 
 Result<std::string> signed_text(const Json& object, std::string_view key, TextRule* rule = is_any_text);
-/// Absent, not null, is what stands for nothing.
+/// An optional member may be absent, but not null.
 Result<std::optional<std::string>> optional_signed_text(const Json& object, std::string_view key, TextRule* rule);
 Result<std::uint64_t> signed_number(const Json& object, std::string_view key, std::uint64_t min, std::uint64_t max);
 Result<const Json::Array*> signed_list(const Json& object, std::string_view key, std::size_t min, std::size_t max);

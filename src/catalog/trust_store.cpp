@@ -21,7 +21,7 @@ constexpr std::string_view missing = "Catalog trust proof is missing; refresh th
 
 struct TrustStore {
   std::mutex mutex;
-  std::list<CatalogTrustRecord> records;  // the one verified last first
+  std::list<CatalogTrustRecord> records;  // most recently verified first
 
   auto find(std::string_view trust_id) { return std::ranges::find(records, trust_id, &CatalogTrustRecord::trust_id); }
 };
@@ -41,7 +41,7 @@ bool is_same_address(std::string_view a, std::string_view b) {
   return left && right && left->text() == right->text();
 }
 
-/// Whether the request speaks of the very package that was signed. The page names the folder of the first mapping,
+/// Whether the request names exactly the package that was signed. The page names the folder of the first mapping,
 /// whatever the target.
 bool matches(const VerifiedPublication& publication, const CatalogInstallQuery& query) {
   const auto& contract = publication.contract;

@@ -36,7 +36,7 @@ struct CatalogTrustRecord {
   Clock::time_point verified;
   std::vector<std::shared_ptr<const VerifiedPublication>> publications;
 
-  /// Young enough to install from.
+  /// Recent enough to install from.
   bool is_fresh(Clock::time_point now) const { return now - verified <= std::chrono::minutes(10); }
 };
 
@@ -50,14 +50,14 @@ struct CatalogInstallQuery {
   std::optional<std::string> download_url, simulator_id;
 };
 
-/// The install gate. Asks no network.
+/// The install gate. No network access.
 Result<SignedInstallAuthorization> authorize_catalog_install(const CatalogInstallQuery& query);
 /// Its decision.
 Result<SignedInstallAuthorization> authorize_by_record(const CatalogTrustRecord& record,
                                                        const CatalogInstallQuery& query,
                                                        CatalogTrustRecord::Clock::time_point now);
 
-/// For the moment before the files move: nothing that decides about them may have changed since.
+/// Checked right before the files move: nothing that affects them may have changed since.
 Result<void> check_signed_installation_unchanged(const SignedInstallAuthorization& prepared,
                                                  const SignedInstallAuthorization& now);
 

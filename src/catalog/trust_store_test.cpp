@@ -38,7 +38,7 @@ const CatalogInstallQuery good_query{
         "89dac234804050035efbcd648681b1530fa579ffdd1fe4a36a40545c6d4e7244.tvpkg",
     .simulator_id = "msfs-2024"};
 
-TEST(TrustStore, AuthorizesTheVeryPackageThatWasSigned) {
+TEST(TrustStore, AuthorizesExactlyThePackageThatWasSigned) {
   const auto authorization = authorize_by_record(example_record(), good_query, now + 10min).value();
   EXPECT_EQ(authorization.catalog_sequence, 42u);
   EXPECT_EQ(authorization.package_byte_size, 1048576u);

@@ -5,8 +5,8 @@
 namespace hub {
 namespace {
 
-/// Takes the first piece away and gives its number. Digits beyond those of a double lose their precision alike on both
-/// sides.
+/// Consumes the first component and returns its number. Digits beyond a double's precision are lost here as they are in
+/// the page.
 double take_number(std::string_view& version) {
   auto piece = version.substr(0, version.find('.'));
   version.remove_prefix(std::min(version.size(), piece.size() + 1));

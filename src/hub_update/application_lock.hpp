@@ -1,6 +1,6 @@
 #pragma once
-// Keeps running Hubs and the installer of a new version apart: every Hub shares this lock from its start to its end,
-// the update helper holds it alone while the installer runs. Nobody waits for it.
+// Keeps running Hubs and the installer of a new version apart: every Hub holds this lock shared for its lifetime, and
+// the update helper holds it exclusively while the installer runs. Non-blocking.
 
 #include "operations/pinned_folder.hpp"
 #include "platform/file_lock.hpp"

@@ -7,7 +7,7 @@
 namespace hub {
 namespace {
 
-TEST(ApplicationLock, HubsShareItAndTheInstallerNeedsItAlone) {
+TEST(ApplicationLock, HubsShareItAndTheInstallerTakesItExclusively) {
   const TemporaryFolder data;
   const ScopedVariable local("LOCALAPPDATA", data.path().c_str());
   {
@@ -21,7 +21,7 @@ TEST(ApplicationLock, HubsShareItAndTheInstallerNeedsItAlone) {
   EXPECT_TRUE(acquire_application_lock(LockMode::exclusive));
 }
 
-TEST(ApplicationLock, ALinkInItsPlaceIsNoLock) {
+TEST(ApplicationLock, RefusesASymlink) {
   const TemporaryFolder data;
   const ScopedVariable local("LOCALAPPDATA", data.path().c_str());
   ASSERT_TRUE(acquire_application_lock(LockMode::shared));

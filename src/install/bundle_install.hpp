@@ -9,7 +9,7 @@
 
 namespace hub {
 
-/// Answers the records that it stored, by lower-cased package name. `request.target_path` and `authorization` are as
+/// Returns the records that it stored, by lower-cased package name. `request.target_path` and `authorization` are as
 /// for install_single_package.
 Result<std::vector<NativeRegistryEntry>> install_bundle_packages(
     InstallAddonRequest request, std::string_view logical_target, InstallProgressReporter& reporter,

@@ -9,7 +9,7 @@ namespace {
 
 Result<void> cancel(const CancelInstallRequest& request) { return cancel_install_operation(request.operation_id); }
 
-/// Answers the request with what holds now.
+/// Returns the request with what holds now.
 Result<SetDownloadPausedRequest> set_download_paused(SetDownloadPausedRequest request) {
   TRY(request.paused, set_download_control_paused(request.operation_id, request.paused));
   return request;

@@ -1,5 +1,5 @@
 #pragma once
-// What the page sends to install, steer, adopt and remove add-ons.
+// What the page sends to install, pause, cancel, adopt and remove add-ons.
 
 #include "base/command.hpp"
 

@@ -38,7 +38,7 @@ Result<void> check_folder_name(std::string_view name, std::string_view prefix, s
   return {};
 }
 
-/// Answers the lower-cased names.
+/// Returns the lower-cased names.
 Result<std::set<std::string>> check_entries(const BundleOperationJournal& journal) {
   const bool uninstall = journal.operation_kind == "uninstall";
   std::set<std::string> names;

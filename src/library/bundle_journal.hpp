@@ -28,7 +28,7 @@ struct BundleOperationJournal {
   std::optional<std::vector<NativeRegistryEntry>> registry_baseline;  // the records before the operation
   std::string updated_at;
 
-  /// The baseline as written, made once: it may be as large as the registry, and is written anew at every stage.
+  /// The serialised baseline, cached: it may be as large as the registry, and is written again at every stage.
   std::string baseline_text;
 
   static constexpr RecordRules rules{.closed = true, .left_out = {"registry_baseline"}};
@@ -39,7 +39,7 @@ BOOST_DESCRIBE_STRUCT(BundleOperationJournal, (),
 
 std::vector<std::string> package_names(const std::vector<BundleOperationEntry>& entries);
 
-/// Sets `updated_at`. On disk before this returns; after a failure the previous stage stands.
+/// Sets `updated_at`. Durable before this returns; after a failure the previous stage remains.
 Result<void> write_bundle_operation_journal(const fs::path& bundle_folder, BundleOperationJournal& journal);
 Result<void> clear_bundle_operation_journal(const fs::path& bundle_folder);
 

@@ -96,7 +96,7 @@ TEST(BundleJournal, OneThatDescribesNoOperationOfThisAddOnIsRefused) {
   }
 }
 
-TEST(BundleJournal, ADamagedOneIsNeverTakenForNone) {
+TEST(BundleJournal, ADamagedJournalIsAnErrorNotAnAbsence) {
   for (const auto& damage : damages) {
     const TemporaryFolder data(memory_folder());
     fs::create_directory(data / id);

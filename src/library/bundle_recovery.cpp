@@ -185,7 +185,7 @@ Result<void> apply_bundle_registry_baseline(const std::vector<std::string>& name
     const auto old = std::ranges::stable_partition(all, [&](const NativeRegistryEntry& entry) {
       return !keys.contains(to_lower(entry.package_name)) || to_lower(entry.target_path) != target;
     });
-    if (std::ranges::equal(old, entries)) return false;  // so that a full disk stops no recovery without need
+    if (std::ranges::equal(old, entries)) return false;  // avoids a needless write, which would fail on a full disk
     all.erase(old.begin(), old.end());
     std::ranges::move(entries, std::back_inserter(all));
     return true;

@@ -219,7 +219,7 @@ CrashScenario scenario(Result<void> (*operation)(const fs::path&), const std::st
           }};
 }
 
-/// Gives the variables back that Place sets.
+/// Restores the environment variables that Place sets.
 class BundleRecovery : public testing::Test {
   ScopedVariable state_{"TALVENA_HUB_OPERATION_STATE_DIR", nullptr}, registry_{"TALVENA_HUB_REGISTRY_DIR", nullptr};
 };
@@ -297,7 +297,7 @@ TEST_F(BundleRecovery, WhatTheUserAddedMeanwhileIsKept) {
 }
 
 // The Hub would not start, and nobody could empty its cache.
-TEST_F(BundleRecovery, AFullDiskStopsNoneThatLeavesTheRecordsAsTheyAre) {
+TEST_F(BundleRecovery, SucceedsOnAFullDiskWhenTheRegistryIsUnchanged) {
   const TemporaryFolder data(memory_folder());
   interrupt_update(data.path());
   set_change_hook([&](std::string_view what, const fs::path& path) {
@@ -309,7 +309,7 @@ TEST_F(BundleRecovery, AFullDiskStopsNoneThatLeavesTheRecordsAsTheyAre) {
   EXPECT_TRUE(is_file(data / "Community/A/of-1"));
 }
 
-TEST_F(BundleRecovery, TheWalkOverAllBundles) {
+TEST_F(BundleRecovery, RecoversEveryBundleAtTheStart) {
   const TemporaryFolder data(memory_folder());
   interrupt_update(data.path());
   const Place place(data.path());

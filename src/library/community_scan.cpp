@@ -98,7 +98,7 @@ std::vector<ManagedFile> list_managed_files(const Json::Array& inventory, const 
   return files;
 }
 
-/// Other systems decompose accented letters: a file may stand there in another spelling than its manifest's.
+/// Some systems store names in NFD, so the name on disk may differ from the manifest's.
 void find_other_spellings(std::vector<ManagedFile>& files, const fs::path& folder, const std::string& name) {
   const auto is_lost = [](const ManagedFile& file) {
     return std::ranges::any_of(file.path, [](unsigned char c) { return c >= 0x80; }) && !is_file(file.file);
@@ -144,7 +144,7 @@ void check(ManagedFile& file) {
     file.state = ManagedFile::corrupt;
 }
 
-/// Files of very different sizes come from all folders in one row, so that no core waits for a large folder.
+/// The files of all folders form one work list, so that no core waits for a large folder.
 void check_all(std::vector<ScannedFolder>& folders) {
   std::vector<ManagedFile*> files;
   for (auto& folder : folders)

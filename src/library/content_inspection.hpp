@@ -1,7 +1,7 @@
 #pragma once
-// Which of the things that an add-on needs are here: other add-ons in the same Community folder, and the simulator's
-// own packages beside it. Looks at local files alone and within a budget, so that no folder can hold the caller for
-// long. Whatever can't be looked at is never counted as present.
+// Which dependencies of an add-on are present: other add-ons in the same Community folder, and the simulator's own
+// packages beside it. Reads only local files, within a budget, so that no folder can block the caller for long. What
+// cannot be inspected never counts as present.
 
 #include "base/record.hpp"
 #include "catalog/publication.hpp"

@@ -1,6 +1,6 @@
 #pragma once
-// The list of installed add-ons, made true again at each call: what stands in the Community folders counts, whatever
-// the registry remembers. Only install manifests are read, never the files that they list.
+// The list of installed add-ons, reconciled at each call: what is in the Community folders counts, whatever the
+// registry says. Only install manifests are read, never the files that they list.
 
 #include "registry/records.hpp"
 #include "simulators/community_targets.hpp"

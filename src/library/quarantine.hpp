@@ -11,8 +11,7 @@ struct QuarantineResult {
 };
 BOOST_DESCRIBE_STRUCT(QuarantineResult, (), (package_name, quarantine_path, message))
 
-/// Moves a folder that stands in an add-on's way out of the Community folder, whole and unchanged. The registry keeps
-/// what it says of it.
+/// Moves a conflicting folder out of the Community folder, whole and unchanged. Its registry entry stays.
 Result<QuarantineResult> quarantine_community_folder(const CommunityFolderRequest& request);
 
 }  // namespace hub

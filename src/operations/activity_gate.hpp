@@ -6,7 +6,7 @@
 
 namespace hub {
 
-/// An operation that runs. It ends with this value, on whatever way out.
+/// RAII guard of one running operation.
 class OperationActivity {
  public:
   static Result<OperationActivity> begin();

@@ -17,7 +17,7 @@ inline constexpr std::string_view install_manifest_name = "talvena-install.json"
 
 struct PackageFile {
   std::string path;     // as manifests name it: NFC, with "/"
-  std::string on_disk;  // as the disk spells it: other systems decompose accented letters
+  std::string on_disk;  // as spelled on disk, which may be NFD
 };
 
 /// By path.

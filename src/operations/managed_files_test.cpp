@@ -32,7 +32,7 @@ TEST(ManagedFiles, AnInventoryNamesFilesAloneInTheOrderOfBytes) {
             "Symbolic links are not supported in managed package folders.");
 }
 
-// Other systems write an accented letter as two characters.
+// Some systems store names in NFD.
 TEST(ManagedFiles, UserFilesKeepTheirNamesByteForByte) {
   const TemporaryFolder data(memory_folder());
   const std::string decomposed = "notes/e\u0301te\u0301.txt";
@@ -82,7 +82,7 @@ TEST(ManagedFiles, AHalfMovedPackageComesBack) {
 }
 
 // The first attempt may have ended between the last move and the flush.
-TEST(ManagedFiles, WhatCameBackIsFlushedHoweverOftenItTakes) {
+TEST(ManagedFiles, RestoredFilesAreFlushedEvenWhenRepeated) {
   const TemporaryFolder data(memory_folder());
   put_file(data / "backup/a", "a");
   bool flushed = false;

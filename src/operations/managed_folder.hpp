@@ -1,7 +1,7 @@
 #pragma once
-// What really stands in a simulator's Community folder, which belongs to the user and to other programs too: every
-// folder there is reached through real folders only, never through a link. A test vouches for the moment alone, so
-// callers repeat it right before a step that cannot be undone.
+// Checks of what really is in a Community folder, which belongs to the user and to other programs too: folders are
+// reached only through real folders, never through a symlink. A check holds only for the moment, so callers repeat it
+// right before an irreversible step.
 
 #include <optional>
 #include <string>
@@ -20,7 +20,7 @@ Result<void> create_managed_directory(const fs::path& root, const fs::path& targ
 /// Succeeds when the folder lies in the root, and all levels between them are real folders.
 Result<void> resolve_community_subdirectory(const fs::path& root, const fs::path& folder);
 
-/// Deletes such a folder with all it holds; nothing there is no failure. `what` stands before the cause.
+/// Deletes such a folder recursively; a missing one is no failure. `what` prefixes the error.
 Result<void> remove_community_subdirectory(const fs::path& root, const fs::path& folder, std::string_view what);
 
 struct ResolvedPackageFolder {

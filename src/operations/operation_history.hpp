@@ -1,5 +1,5 @@
 #pragma once
-// One line for every operation on a package that ended, beside its journal. No text from outside reaches it.
+// One line for every finished operation on a package, beside its journal. No untrusted text is written to it.
 
 #include "operations/operation_journal.hpp"
 

@@ -8,7 +8,7 @@
 namespace hub {
 namespace {
 
-TEST(OperationLock, TheSecondIsRefusedAndTheRecordStaysTheFirsts) {
+TEST(OperationLock, ASecondHolderIsRefusedAndLeavesTheRecord) {
   const TemporaryFolder data;
   const auto holder = [&] {
     return *parse_json(read_file(data / "P/operation.lock", 4096).value()).value().find("operationId")->if_text();

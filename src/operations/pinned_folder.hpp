@@ -1,7 +1,7 @@
 #pragma once
-// Folders of the Hub's own caches, opened from the root on without following a link, and files reached only through
-// them: a folder or file that somebody puts in their place meanwhile is neither read nor changed. The messages speak of
-// the update cache whatever folder is opened.
+// Folders of the Hub's own caches, opened component by component with O_NOFOLLOW, and files reached only through that
+// descriptor: a folder or file swapped in meanwhile is neither read nor changed. The error messages name the update
+// cache, whatever folder is opened.
 
 #include <mutex>
 
@@ -13,9 +13,9 @@ class LockedCacheDirectory {
  public:
   LockedCacheDirectory(fs::path path, OpenFolder folder) : path_(std::move(path)), folder_(std::move(folder)) {}
 
-  /// As it was asked for, to show or hand on.
+  /// The path as given, for display and for other programs.
   const fs::path& path() const { return path_; }
-  /// An entry of the very folder that was opened.
+  /// An entry of the folder that was opened, even if it has been renamed since.
   fs::path operator/(const fs::path& name) const { return folder_.path() / name; }
 
  private:
@@ -30,12 +30,12 @@ Result<LockedCacheDirectory> open_locked_cache_directory(const fs::path& path);
 Result<FileReader> open_update_file_no_follow(const fs::path& path);
 Result<void> require_single_link_regular_file(const Result<EntryStatus>& status);
 
-/// Its age counts from now on.
+/// Sets the file's modification time to now.
 Result<void> refresh_verified_cache_file(const LockedCacheDirectory& folder, const fs::path& name);
 /// False when the file stays: it is gone already, in use or not the user's.
 Result<bool> remove_disposable_cache_file(const LockedCacheDirectory& folder, const fs::path& name);
 
-/// For those who use the signed update cache, within this process. Never waits.
+/// Serialises users of the signed update cache within this process. Non-blocking.
 Result<std::unique_lock<std::mutex>> lock_signed_update_cache();
 
 }  // namespace hub

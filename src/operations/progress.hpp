@@ -62,8 +62,8 @@ bool is_operation_cancelled(std::string_view operation_id);
 /// Frees the id for a new operation. One that still runs stays cancelled.
 void forget_cancelled_operation(std::string_view operation_id);
 
-/// Tells the page of the end, too. For steps on several threads: let them ask is_operation_cancelled() and call this
-/// once after them.
+/// Also emits the "cancelled" event. Steps on several threads poll is_operation_cancelled() instead, and the caller
+/// calls this once after them.
 Result<void> stop_if_operation_cancelled(InstallProgressReporter& reporter);
 Result<void> check_cancelled_or_wait_while_paused(InstallProgressReporter& reporter);
 

@@ -66,7 +66,7 @@ TEST(Progress, ACancelledOperationStopsAtItsNextCheck) {
   EXPECT_TRUE(reporter.stop_token().stop_requested());
 }
 
-TEST(DownloadControls, RefuseWhatIsNoOperationAndTheThirtyThird) {
+TEST(DownloadControls, RefuseAnInvalidIdAndMoreThan32) {
   for (const std::string& id : {std::string(), std::string("a/b"), std::string("a b"), std::string(257, 'a')})
     EXPECT_EQ(register_download_control(id).error().message, "Invalid download operation identity.");
   std::vector<DownloadControlHandle> running;

@@ -5,7 +5,7 @@
 namespace hub {
 namespace {
 
-/// Above it begins another disk, to which no folder can be renamed.
+/// A mount point: rename() to its parent would fail with EXDEV.
 bool is_root_of_disk(const fs::path& folder) {
   const auto here = inspect(folder), above = inspect(folder.parent_path());
   return here && above && here->device != above->device;

@@ -7,7 +7,7 @@
 namespace hub {
 namespace {
 
-// A folder can't leave its disk by a rename, and above the root of a disk begins another.
+// rename() cannot cross a mount point.
 TEST(QuarantineFolder, LiesInACommunityFolderThatIsADiskOfItsOwn) {
   const auto disk = memory_folder();
   if (inspect(disk)->device == inspect(disk.parent_path())->device) GTEST_SKIP() << "no disk of its own";

@@ -15,7 +15,7 @@ namespace hub {
 /// unread. Callers go on when this fails.
 Result<void> append_support_log_line(const fs::path& log, std::optional<std::string_view> legacy_name, Json record);
 
-/// What a log may hold of a word from outside: one of its own words, or "unknown".
+/// Lets only known words into a log; any other becomes "unknown".
 std::string_view known_word(std::string_view word, std::initializer_list<std::string_view> words);
 
 }  // namespace hub

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t signature_bytes = 8;
 
-/// The first bytes of every entry, read on all cores. A failure waits until its entry is judged.
+/// The first bytes of every entry, read in parallel. A read error is reported when its entry is validated.
 std::vector<Result<std::string>> read_first_bytes(const ZipArchive& archive) {
   const auto& entries = archive.entries();
   std::vector<Result<std::string>> first_bytes(entries.size());
@@ -36,7 +36,7 @@ class Scan {
     taken_.reserve(archive.entries().size());
   }
 
-  // Each judges one entry and takes it when it is a payload file.
+  // Each validates one entry and records it when it is a payload file.
 
   Result<void> take_packed_file(std::size_t index, std::string_view package_name, ExtractionPlan& plan) {
     const auto& entry = archive_.entries()[index];
@@ -107,7 +107,7 @@ class Scan {
   const PayloadTotals& totals() const { return totals_; }
 
  private:
-  /// The normal path; empty for a folder, which needs no judgement.
+  /// The normalised path; empty for a folder, which needs no check.
   static Result<std::string> open_entry(const ZipEntry& entry) {
     if (entry.unreadable_reason) return fail("Unable to read ZIP entry: {}", entry.unreadable_reason);
     if (entry.is_folder()) return "";
@@ -194,7 +194,7 @@ Result<ExtractionPlan> plan_packed_folder(const OpenedPackage& package, std::str
   return plan;
 }
 
-/// The payload files of an archive with instructions, judged when the first of its packages is planned.
+/// The payload files of a recipe archive, validated when its first package is planned.
 Result<const SourceInventory*> scan_sources(OpenedPackage& package, bool mapped) {
   if (package.sources) return &*package.sources;
   const auto& files = package.manifest->files;

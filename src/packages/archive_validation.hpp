@@ -1,6 +1,6 @@
 #pragma once
-// Judges a whole archive before a byte of it is written: names, kinds, sizes and first bytes of its entries, and that
-// they are exactly the files that were signed. Says which entry goes where.
+// Validates a whole archive before a byte is written: names, kinds, sizes and magic bytes of its entries, and that they
+// are exactly the files that were signed. Plans which entry goes where.
 
 #include "packages/recipe_expansion.hpp"
 
@@ -10,7 +10,7 @@ namespace hub {
 struct OpenedPackage {
   ZipArchive archive;
   std::optional<CanonicalPackageManifest> manifest;
-  std::optional<SourceInventory> sources;  // since the first package of an archive with instructions was planned
+  std::optional<SourceInventory> sources;  // set when the first package of a recipe archive is planned
 };
 
 Result<ExtractionPlan> validate_signed_package_archive(OpenedPackage& package, std::string_view package_name,

@@ -191,7 +191,7 @@ Result<CanonicalManifestFiles> read_files(const Json& root, std::string_view roo
   return files;
 }
 
-/// Whether it is one of the second version.
+/// Whether it is a version 2 manifest.
 Result<bool> read_schema(const Json& root) {
   TRY(const auto schema, require_manifest_string(root, "schemaVersion", "Canonical manifest"));
   if (schema == "canonical-package-manifest-1" || schema == "release-candidate-manifest-1") return false;

@@ -26,8 +26,7 @@ struct CanonicalManifestFile {
 struct PathHash : std::hash<std::string_view> {
   using is_transparent = void;
 };
-/// By path: in tvpkg-1 that below the package folder, else that in the archive. No two would be one file on a disk that
-/// ignores letter case.
+/// By path: below the package folder in tvpkg-1, else in the archive. No two collide on a case-insensitive file system.
 using CanonicalManifestFiles = std::unordered_map<std::string, CanonicalManifestFile, PathHash, std::equal_to<>>;
 
 /// A manual and the like, which goes to the documentation store, not into the simulator.
@@ -53,7 +52,7 @@ struct PackageIdentity {
 Result<std::optional<CanonicalPackageManifest>> read_canonical_package_manifest(
     const ZipArchive& archive, const PackageIdentity& identity, const SignedInstallAuthorization& authorization);
 
-/// The same for the manifest's text, whose digest has been proved.
+/// The same for the manifest's text, whose digest has been verified.
 Result<CanonicalPackageManifest> parse_canonical_manifest(std::string_view text, const PackageIdentity& identity,
                                                           const SignedInstallAuthorization& authorization);
 

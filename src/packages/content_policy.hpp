@@ -32,7 +32,7 @@ bool is_script_path(std::string_view path);
 bool is_approved_html_ui_script_path(std::string_view path);
 bool is_approved_simulator_wasm_path(std::string_view path);
 
-/// The first bytes of a program or a script, whatever the file is called.
+/// The magic bytes of an executable or a script, whatever the file is called.
 bool has_forbidden_signature(std::string_view first_bytes);
 /// `first_bytes`: eight, or all of a shorter file.
 Result<void> check_entry_signature(std::string_view path, std::string_view first_bytes, FileReviewClass review_class);

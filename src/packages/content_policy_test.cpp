@@ -26,7 +26,7 @@ TEST(ContentPolicy, DecidesByNameAndPlace) {
   EXPECT_TRUE(check_entry_content_policy("notes.js", 10, 10, unrestricted));
 }
 
-TEST(ContentPolicy, KnowsABombByItsSizes) {
+TEST(ContentPolicy, DetectsAZipBombByItsSizes) {
   constexpr std::uint64_t mib = 1 << 20;
   const struct {
     std::uint64_t size, packed;
@@ -47,7 +47,7 @@ TEST(ContentPolicy, KnowsABombByItsSizes) {
             "ZIP payload exceeds the 200:1 total compression ratio limit.");
 }
 
-TEST(ContentPolicy, LooksAtFirstBytes) {
+TEST(ContentPolicy, ChecksMagicBytes) {
   using namespace std::string_view_literals;
   constexpr auto none = FileReviewClass::none, script = FileReviewClass::script, wasm = FileReviewClass::webassembly;
   const struct {

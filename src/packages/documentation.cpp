@@ -85,7 +85,7 @@ struct DocumentationFolder {
   std::string addon_id, version;
 };
 
-/// One look for all folders: the registry may be large, and the first command waits for this.
+/// One read for all folders: the registry may be large, and the first command waits for this.
 Result<std::vector<DocumentationFolder>> without_referenced(std::vector<DocumentationFolder> folders) {
   if (folders.empty()) return folders;
   TRY(look_into_registry([&](const std::vector<NativeRegistryEntry>& entries) -> Result<void> {
@@ -122,8 +122,8 @@ std::vector<std::string> folders_named(const fs::path& parent, std::string_view 
   return names;
 }
 
-/// Removals go through here: a folder disappears from its place in one step, so that a removal cut short never leaves a
-/// half of it there, which no later install could replace.
+/// Removal renames the folder away first, so that an interruption never leaves half of it in place, where no later
+/// install could replace it.
 constexpr std::string_view removed_prefix = "removed-";
 
 Result<void> remove_folder(const fs::path& staging, const fs::path& folder, const std::string& name) {

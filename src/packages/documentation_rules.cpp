@@ -14,7 +14,7 @@ namespace {
 
 using namespace std::string_view_literals;
 
-/// Formats that a click could run. In order, each between blanks.
+/// Executable formats: sorted, each between spaces.
 constexpr std::string_view blocked_extensions =
     " accda accdb accde accdr accdt accdu action ade adp apk app appcontent-ms appimage appinstaller applescript "
     "application appref-ms appx appxbundle asp aspx asx bas bash bat bgi cab cdxml cer chm cjs class cmd cnt com "

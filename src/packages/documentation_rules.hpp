@@ -19,10 +19,10 @@ bool is_passive_documentation_path(std::string_view path);
 /// Both have the same extension, or both none.
 bool documentation_extension_check(std::string_view a, std::string_view b);
 
-/// The zone to mark a document with: 3, the Internet, or 4 when its present mark says worse or can't be understood.
+/// The Zone.Identifier to mark a document with: 3 (Internet), or 4 when its present mark is stricter or unreadable.
 int documentation_zone_id(std::string_view present_mark);
 
-/// Whether a picture begins and ends as a PNG file must.
+/// Whether a file has the PNG signature and ends with an IEND chunk.
 inline constexpr std::size_t png_head_bytes = 33, png_tail_bytes = 12;
 bool is_png_frame(std::string_view head, std::string_view tail);
 

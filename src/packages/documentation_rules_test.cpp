@@ -33,7 +33,7 @@ std::string png(std::string_view header) {
          std::string("\0\0\0\0IEND\xAE\x42\x60\x82"sv);
 }
 
-TEST(DocumentationRules, KnowAPictureByItsFrame) {
+TEST(DocumentationRules, RecognisePngBySignatureAndEnd) {
   const auto is_picture = [](std::string_view file) {
     return is_png_frame(file.substr(0, 33), file.substr(file.size() - 12));
   };

@@ -67,7 +67,7 @@ Result<void> check_markable(const fs::path& folder, const fs::path& document) {
   return {};
 }
 
-/// The marking, or what hinders it.
+/// The mark, or why it cannot be set.
 Result<void> write_zone(const fs::path& document) {
   auto present = read_attribute(document, zone_attribute, max_zone_bytes + 1);
   if (!present && present.error().system_code == ERANGE) present = std::string(max_zone_bytes + 1, '?');

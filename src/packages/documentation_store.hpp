@@ -39,7 +39,7 @@ InstalledDocumentationManifest build_installed_documentation_manifest(std::strin
 std::string serialize_installed_documentation_manifest(const InstalledDocumentationManifest& manifest);
 Result<InstalledDocumentationManifest> read_installed_documentation_manifest(const fs::path& folder);
 
-/// Notes on the document itself that it came from the Internet, or from a worse place when it says so already.
+/// Marks the document, in an extended attribute, as coming from the Internet; a stricter mark is kept.
 Result<void> mark_documentation_file(const fs::path& folder, const fs::path& document);
 /// The same for all that are there, none behind a link.
 Result<void> protect_documentation_files(const fs::path& folder, const std::vector<InstalledDocumentationFile>& files);

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::uint64_t margin = 536870912;  // 512 MiB
 
-/// The declared bytes of all files, for which there is room.
+/// The total declared size, after checking that the disk has space for it.
 Result<std::uint64_t> require_disk_space(const ExtractionPlan& plan, const fs::path& folder) {
   std::uint64_t total = 0, required = 0;
   for (const auto& file : plan)
@@ -38,7 +38,7 @@ Result<void> create_folders_for(const ExtractionPlan& plan, const OpenFolder& st
   }
   for (const auto folder : folders) {
     auto made = staging.create_folder(std::string(folder));
-    // On a disk that ignores letter case, another spelling of the name has made it.
+    // On a case-insensitive file system, another spelling has already created it.
     if (!made && made.error().system_code == EEXIST) continue;
     TRY(std::move(made).or_say("Unable to create managed directory: "));
   }
@@ -85,7 +85,7 @@ class Progress {
   std::uint64_t bytes_ = 0, files_ = 0;
 };
 
-/// One thread's tools.
+/// One thread's reader and buffers.
 struct Unpacker {
   const ZipArchive& archive;
   const OpenFolder& staging;
@@ -94,7 +94,7 @@ struct Unpacker {
   ZipReader reader{archive};
   Sha256 sum{};
 
-  /// Answers the file's digest.
+  /// Returns the file's digest.
   Result<Digest> unpack(const ValidatedArchiveEntry& file) {
     TRY(reader.open(archive.entries()[file.entry_index]).or_say("Unable to read ZIP entry: "));
     TRY(auto target, staging.create_file(file.path).or_say("Unable to create package file: "));
@@ -110,7 +110,7 @@ struct Unpacker {
       sum.add(piece);
       TRY(progress.add_bytes(piece.size()));
     }
-    target.begin_flush();  // the disk works while the cores do; the flush before the swap then finds little to do
+    target.begin_flush();  // starts writeback now, so that the flush before the swap has little to do
     TRY(target.close().or_say("Unable to write package file: "));
     if (size != file.size_bytes) return fail("ZIP entry size does not match its declaration: {}.", file.path);
     const auto digest = sum.finish();

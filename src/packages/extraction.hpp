@@ -12,7 +12,7 @@ struct ExtractedPackage {
   ManagedFileInventory inventory;
 };
 
-/// For an archive whose own digest has been proved.
+/// For an archive whose own digest has been verified.
 Result<OpenedPackage> open_package(const fs::path& archive, const PackageIdentity& identity,
                                    const SignedInstallAuthorization& authorization);
 Result<FileReader> open_package_archive(const fs::path& archive);

@@ -46,7 +46,7 @@ struct Unpacking {
   }
 };
 
-/// Not so even that it would look like a bomb.
+/// Irregular enough not to look like a ZIP bomb.
 const std::string picture = [] {
   std::string bytes;
   for (int i = 0; bytes.size() < 300000; ++i) bytes += fmt::format("{:06}", i);
@@ -72,7 +72,7 @@ constexpr auto mapped_installation = R"({"profile": "tvpkg-2", "targets": ["msfs
 TEST(Extraction, WritesExactlyWhatWasSigned) {
   Unpacking unpacking;
   auto package = scenery();
-  package.entries.back().packed.clear();  // some packers leave out even the end mark of an empty file
+  package.entries.back().packed.clear();  // some archivers omit the final deflate block of an empty file
   package.entries.insert(package.entries.begin(), TestEntry{"example-scenery/", ""});
   const auto extracted = unpacking.run(package, package.archive()).value();
   EXPECT_THAT(files_below(unpacking.staging),
@@ -258,7 +258,7 @@ TEST(Extraction, RefusesHostilePackages) {
   }
 }
 
-TEST(Extraction, RefusesEntriesThatShareTheirBytes) {
+TEST(Extraction, RefusesOverlappingEntries) {
   const auto honest = make_zip({{.name = "bytes.bin", .content = picture, .deflated = false}});
   const auto start = honest.rfind("PK\1\2"), end = honest.rfind("PK\5\6");
   const auto entry = honest.substr(start, end - start);
@@ -278,7 +278,7 @@ TEST(Extraction, RefusesAForgedManifest) {
   EXPECT_THAT(extracted.error().message, testing::StartsWith("Canonical manifest SHA-256 mismatch. Expected "));
 }
 
-TEST(Extraction, TellsOfAFullDisk) {
+TEST(Extraction, ReportsAFullDisk) {
   Unpacking unpacking;
   const auto package = scenery();
   const auto archive = package.archive();

@@ -35,7 +35,7 @@ const std::string* text_of(const Json& object, std::string_view key) {
   return member ? member->if_text() : nullptr;
 }
 
-/// Gathers the files to write, each judged by its destination.
+/// Collects the files to write, checking each destination.
 struct Expansion {
   const SourceInventory& sources;
   std::string_view profile;

@@ -1,5 +1,5 @@
 #pragma once
-// The number of something open: a file, a folder, a connection. Closed at the end.
+// Owns a file descriptor.
 
 #include <unistd.h>
 

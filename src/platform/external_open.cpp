@@ -9,7 +9,7 @@ namespace {
 
 using Error = std::unique_ptr<GError, decltype(&g_error_free)>;
 
-/// Why the program for this address was not started; nothing when it was.
+/// Why the handler for this URI was not started; nothing when it was.
 Error launch(const char* address) {
   GError* error = nullptr;
   g_app_info_launch_default_for_uri(address, nullptr, &error);

@@ -1,6 +1,6 @@
 #pragma once
-// Hands a folder, a file or an address to the program that the user has for it, without a command shell and without
-// waiting for that program to end.
+// Opens a folder, a file or a URL with the user's default application (GIO), without a shell and without waiting for
+// it.
 
 #include "base/result.hpp"
 #include "base/text.hpp"

@@ -7,7 +7,7 @@
 namespace hub {
 namespace {
 
-TEST(ExternalOpen, StartsTheProgramThatTheUserHasForIt) {
+TEST(ExternalOpen, StartsTheDefaultApplication) {
   const TemporaryFolder folder;
   const RecordingDesktop desktop;
   const std::string address = "https://www.example.org/a?b=%20&c=$HOME;d#e";

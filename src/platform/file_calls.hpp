@@ -9,7 +9,7 @@
 
 namespace hub::file_calls {
 
-/// Refuses what the system would cut.
+/// Refuses a path with a NUL byte, where the system would truncate it.
 Result<const char*> system_path(const fs::path& path);
 
 Result<struct stat> descriptor_status(int descriptor);

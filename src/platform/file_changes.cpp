@@ -32,7 +32,7 @@ Result<void> announce(std::string_view what, int descriptor) {
   return announce(what, fs::read_symlink(fmt::format("/proc/self/fd/{}", descriptor), unknown));
 }
 
-/// The system itself refuses a path that leaves the folder or meets a link, even one put there meanwhile.
+/// With openat2() the kernel refuses a path that leaves the folder or meets a symlink, even one put there meanwhile.
 Result<Descriptor> open_below(int folder, const std::string& path, int flags, mode_t mode = 0) {
   TRY(system_path(path));
   open_how how{};
@@ -47,8 +47,8 @@ Result<Descriptor> open_below(int folder, const std::string& path, int flags, mo
   return Descriptor(number);
 }
 
-/// Some disks cannot flush a folder. One that fails to says so again at the next flush of a file; what was moved has
-/// moved all the same.
+/// Some file systems cannot fsync a directory. A real I/O error shows again at the next fsync of a file, and the rename
+/// has happened either way.
 void flush_parent(const fs::path& path) {
   const auto parent = path.parent_path();
   const Descriptor folder(::open(parent.empty() ? "." : parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -81,7 +81,7 @@ Result<TreeContent> list_tree(int root) {
   return tree;
 }
 
-/// A disk may take a millisecond to forget a file, but can forget several at once.
+/// An unlink may take a millisecond, but several can run in parallel.
 Result<void> remove_files(int root, const TreeContent& tree, const fs::path& path) {
   constexpr std::size_t share = 64;
   return on_all_cores((tree.files.size() + share - 1) / share, [&](std::size_t turn) -> Result<void> {
@@ -98,7 +98,8 @@ Result<void> remove_files(int root, const TreeContent& tree, const fs::path& pat
   });
 }
 
-/// A folder must be writable itself to leave the one above it. One copied from a read-only disk is not.
+/// Moving a directory to another parent needs write permission on it, to update "..". One copied from a read-only disk
+/// lacks it.
 bool let_folder_leave(const char* name) {
   struct stat found;
   return lstat(name, &found) == 0 && S_ISDIR(found.st_mode) && !(found.st_mode & S_IWUSR) &&
@@ -112,7 +113,7 @@ Result<void> rename_no_replace(const fs::path& from, const fs::path& to) {
   const auto move = [&] { return renameat2(AT_FDCWD, old_name, AT_FDCWD, new_name, RENAME_NOREPLACE) == 0; };
   if (move() || (errno == EACCES && let_folder_leave(old_name) && move())) return {};
   if (errno != EINVAL && errno != ENOSYS) return system_failure();
-  // This disk cannot refuse by itself.
+  // This file system does not support RENAME_NOREPLACE.
   struct stat taken;
   if (lstat(new_name, &taken) == 0) return system_failure(EEXIST);
   return checked(::rename(old_name, new_name));
@@ -126,7 +127,7 @@ Result<void> copy_content(int from, int to) {
     if (copied < 0 && errno != EINTR) break;
   }
   if (errno != EXDEV && errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) return system_failure();
-  // From one disk to another, or one that cannot copy by itself: both files stand where the last copied byte left them.
+  // copy_file_range() is unsupported here, or across file systems: continue from the current offsets.
   std::array<char, 64 * 1024> block;
   for (;;) {
     TRY(const auto size, uninterrupted([&] { return ::read(from, block.data(), block.size()); }));
@@ -167,7 +168,7 @@ Result<FileWriter> FileWriter::open(const fs::path& file, Opening how) {
                       : how == Opening::replace  ? O_TRUNC
                       : how == Opening::append   ? O_APPEND
                                                  : 0;
-  // Some disks of other computers give a shared lock only to those who can read.
+  // Some network file systems grant a shared lock only on a descriptor that is open for reading.
   const int access = how == Opening::keep ? O_RDWR : O_WRONLY;
   const int flags = access | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | special;
   TRY(const int number, uninterrupted([&] { return ::open(name, flags, own_file); }));
@@ -209,7 +210,7 @@ Result<void> FileWriter::flush() {
 }
 
 Result<void> FileWriter::close() {
-  // Closed in any case: the number may already belong to another file.
+  // Never retried: the descriptor is gone even when close() fails.
   if (::close(descriptor_.release()) != 0 && errno != EINTR) return system_failure();
   return {};
 }
@@ -249,7 +250,7 @@ Result<void> create_folders(const fs::path& folder) {
   if (folder.empty() || is_folder(folder)) return {};
   if (const auto parent = folder.parent_path(); parent != folder) TRY(create_folders(parent));
   auto created = create_folder(folder);
-  if (!created && created.error().system_code == EEXIST && is_folder(folder)) return {};  // by somebody else just now
+  if (!created && created.error().system_code == EEXIST && is_folder(folder)) return {};  // created concurrently
   return created;
 }
 

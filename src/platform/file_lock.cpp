@@ -7,7 +7,7 @@
 namespace hub {
 namespace {
 
-// The lock belongs to the opened file, not to the process: two holders in one process exclude each other too.
+// flock() belongs to the open file description, not to the process: two holders in one process exclude each other too.
 Result<FileWriter> open_locked(const fs::path& path, LockMode mode, int waiting) {
   TRY(auto file, FileWriter::open(path, Opening::keep));
   while (flock(file.descriptor(), (mode == LockMode::shared ? LOCK_SH : LOCK_EX) | waiting) != 0)
@@ -27,7 +27,7 @@ Result<FileLock> FileLock::try_now(const fs::path& file, LockMode mode) {
   return FileLock(std::move(locked));
 }
 
-// Closing the file is not enough: a program being started shares it for a moment.
+// Closing is not enough: between fork and exec, a child shares the descriptor.
 FileLock::~FileLock() { flock(file_.descriptor(), LOCK_UN); }
 
 bool is_locked_elsewhere(const Failure& failure) { return failure.system_code == EWOULDBLOCK; }

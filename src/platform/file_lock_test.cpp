@@ -22,7 +22,7 @@ TEST(FileLock, HoldersInOneProcessExcludeEachOther) {
 }
 
 // The file manager or a web process that the Hub started may live longer than the Hub.
-TEST(FileLock, AStartedProgramDoesNotKeepIt) {
+TEST(FileLock, AChildProcessDoesNotKeepIt) {
   const TemporaryFolder folder;
   std::optional held = FileLock::try_now(folder / "lock", LockMode::exclusive);
   ASSERT_TRUE(*held);
@@ -31,7 +31,7 @@ TEST(FileLock, AStartedProgramDoesNotKeepIt) {
   EXPECT_TRUE(FileLock::try_now(folder / "lock", LockMode::exclusive));
 }
 
-TEST(FileLock, NorDoesOneThatIsJustBeingStarted) {
+TEST(FileLock, AChildBetweenForkAndExecDoesNotKeepIt) {
   const TemporaryFolder folder;
   std::optional held = FileLock::try_now(folder / "lock", LockMode::exclusive);
   ASSERT_TRUE(*held);

@@ -27,8 +27,8 @@ EntryStatus to_status(const struct stat& found) {
           Instant(since)};
 }
 
-/// A lease makes others wait who open the file in a way that conflicts with it; the system tells its holder by a
-/// signal, here by one that nobody hears. It is refused while such an opening exists. Some disks know no leases.
+/// A lease (F_SETLEASE) blocks conflicting opens, and is refused while one exists. Its break is signalled, so a signal
+/// that is ignored by default is chosen. Some file systems have no leases.
 bool lease(int descriptor, int kind) {
   fcntl(descriptor, F_SETSIG, SIGURG);
   return fcntl(descriptor, F_SETLEASE, kind) == 0 || errno != EAGAIN;

@@ -1,10 +1,8 @@
 #pragma once
-// The disk. Only this file changes it: every change passes one hook, by which tests end the process or let the call
-// fail at any single step.
-//
-// A failure holds the system's own text and its errno, never a path; the caller says with or_say() what it was doing.
-// Paths with a NUL byte are refused: the system would cut them. Every descriptor is closed in child processes. New
-// folders and files belong to the user alone.
+// File system access. Only file_changes.cpp changes the disk, and it reports each change that matters to recovery to a
+// hook, by which tests kill the process or fail the call at any single step. A failure holds strerror's text and errno,
+// never a path; the caller adds what it was doing with or_say(). Paths with a NUL byte are refused. Descriptors are
+// close-on-exec. New folders are 0700, new files 0600.
 
 #include <cstdint>
 #include <functional>
@@ -24,20 +22,20 @@ namespace hub {
 
 // ---- looking -------------------------------------------------------------------------------------------------------
 
-/// What a name stands for, itself, without following a link. Links, pipes, sockets and devices are `other`.
+/// What lstat() finds. Symlinks, pipes, sockets and devices are `other`.
 enum class EntryKind { file, folder, other };
 
 struct EntryStatus {
   EntryKind kind = EntryKind::other;
   std::uint64_t size = 0;
   std::uint64_t hard_links = 1;
-  std::uint64_t device = 0;  // the disk that it lies on
+  std::uint64_t device = 0;  // st_dev
   Instant modified;
-  bool offline = false;  // its content would first have to come from elsewhere; never so on Linux
+  bool offline = false;  // a cloud placeholder file; never on Linux
 };
 
 Result<EntryStatus> inspect(const fs::path& path);
-/// The failure says that nothing of that name is there; any other failure leaves it open.
+/// True for ENOENT and ENOTDIR; any other failure does not tell whether the path exists.
 bool is_not_found(const Failure& failure);
 /// Links followed. A failure of any kind counts as absent.
 bool is_present(const fs::path& path);
@@ -50,10 +48,10 @@ struct FolderEntry {
   std::string name;
   EntryKind kind;
 };
-/// All entries by the bytes of their names.
+/// All entries, sorted by the bytes of their names.
 Result<std::vector<FolderEntry>> list_folder(const fs::path& folder);
 
-/// One entry after the other in the disk's own order, for folders that may hold more than one wants to see.
+/// Streams entries in directory order, for folders that may be too large to list.
 class FolderReader {
  public:
   static Result<FolderReader> open(const fs::path& folder);
@@ -80,12 +78,13 @@ class FileReader {
 
   /// Fills the buffer as far as the file goes; 0 at its end.
   Result<std::size_t> read(char* buffer, std::size_t size);
-  /// The same from any place in the file, for several threads at once.
+  /// pread(): thread-safe.
   Result<std::size_t> read_at(std::uint64_t offset, char* buffer, std::size_t size) const;
   Result<EntryStatus> status() const;
-  /// Whether anybody else has the file open or runs it. Until this reader closes, others who want to open it wait.
+  /// Whether anybody else has the file open or runs it. Takes a write lease: until this reader closes, other opens
+  /// block.
   bool is_open_elsewhere();
-  /// Others who want to write the file wait until this reader closes. False when somebody writes it already.
+  /// Takes a read lease: writers block until this reader closes. False when the file is already open for writing.
   bool keep_writers_out();
   int descriptor() const { return descriptor_; }
 
@@ -94,7 +93,7 @@ class FileReader {
   Descriptor descriptor_;
 };
 
-/// What this user may still write on the disk that holds the folder.
+/// The bytes available to this user on the folder's file system.
 Result<std::uint64_t> free_space(const fs::path& folder);
 
 struct HashedFile {
@@ -113,8 +112,8 @@ enum class Opening {
   keep,  // creates it when absent, leaves its content
 };
 
-/// A file being written; a link in its place is never followed. Closing without close() loses no bytes, only the news
-/// of a late failure.
+/// A file being written; a symlink in its place is never followed. Closing without close() loses no data, but errors
+/// from close() go unreported.
 class FileWriter {
  public:
   static Result<FileWriter> open(const fs::path& file, Opening how);
@@ -122,7 +121,7 @@ class FileWriter {
   Result<void> write(std::string_view bytes);
   Result<void> write_at(std::uint64_t offset, std::string_view bytes);
   Result<void> truncate(std::uint64_t size);
-  /// Lets the disk begin with what was written, without waiting: the flush of many files then finds little to do.
+  /// Starts writeback without waiting (sync_file_range), so that a later flush of many files has little to do.
   void begin_flush();
   Result<void> flush();
   Result<void> close();
@@ -135,8 +134,8 @@ class FileWriter {
   Descriptor descriptor_;
 };
 
-/// A folder held open, whatever happens to its name meanwhile. Its functions take paths relative to it that pass
-/// through no link, and may be called from several threads.
+/// A directory descriptor, valid even if the folder is renamed. Its functions take relative paths without symlinks, and
+/// are thread-safe.
 class OpenFolder {
  public:
   /// A link or another thing in its place fails with ENOTDIR.
@@ -146,7 +145,7 @@ class OpenFolder {
   Result<void> create_folder(const std::string& path) const;
   Result<FileWriter> create_file(const std::string& path) const;
 
-  /// For all other functions: what is reached through this path lies in this very folder.
+  /// A /proc/self/fd path to this folder, for the functions that take paths.
   fs::path path() const;
 
  private:
@@ -156,51 +155,50 @@ class OpenFolder {
 };
 
 Result<void> create_folder(const fs::path& folder);
-/// With every missing folder above it.
+/// Like `mkdir -p`.
 Result<void> create_folders(const fs::path& folder);
 
 Result<void> remove_file(const fs::path& file);
 Result<void> remove_empty_folder(const fs::path& folder);
-/// A whole tree, links themselves and never what they point to. Nothing there is no failure.
+/// Removes a whole tree without following symlinks. A missing path is no failure.
 Result<void> remove_tree(const fs::path& folder);
 
 // After a failure of the next three nothing has moved. Parent folders are flushed, so that no later write can reach the
 // disk before the move.
 
-/// A file or folder gets another place on the same disk; fails with EEXIST when that is taken.
+/// Renames within one file system; fails with EEXIST when the target exists.
 Result<void> move_no_replace(const fs::path& from, const fs::path& to);
 /// The same for one file of many; the caller flushes the volume after the last.
 Result<void> move_no_replace_unflushed(const fs::path& from, const fs::path& to);
-/// A file takes the place of another, or a free one, in one step.
+/// Atomically renames a file over another, or to a free name.
 Result<void> replace_file_write_through(const fs::path& from, const fs::path& to);
 
-/// Content, mode, time and the user's own attributes. `to` must be free.
+/// Copies content, mode, modification time and `user.` extended attributes. `to` must not exist.
 Result<void> copy_file_to_free_place(const fs::path& from, const fs::path& to);
 
 Result<void> set_modified(const fs::path& file, Instant when);
 
-/// A note of the user's programs that travels with the file, not in its content (an extended attribute `user.NAME`).
-/// Nothing when the file has none; the disk may not know them at all.
+/// The extended attribute `user.NAME`; nothing when the file has none. The file system may not support them at all.
 Result<std::optional<std::string>> read_attribute(const fs::path& file, std::string_view name, std::size_t max_size);
 Result<void> write_attribute(const fs::path& file, std::string_view name, std::string_view value);
 
-/// All that was written to the disk which holds this folder.
+/// syncfs() of the file system that holds this folder.
 Result<void> flush_volume(const fs::path& folder);
 
-/// What to say before each step's cause.
+/// The error prefix of each step.
 struct PublishTexts {
   std::string_view create, write, flush, publish;
 };
-/// A whole new file `name`, written aside as `name`.tmp, flushed and then put in place: afterwards it holds the old
-/// content or the new one, whenever the power fails.
+/// Atomic replace: writes `name`.tmp, fsyncs it and renames it to `name`. After a power cut the file holds the old
+/// content or the new one.
 Result<void> publish_file(const fs::path& folder, std::string_view name, std::string_view bytes,
                           const PublishTexts& texts);
 /// The same, given in pieces.
 Result<void> publish_file(const fs::path& folder, std::string_view name, std::initializer_list<std::string_view> pieces,
                           const PublishTexts& texts);
 
-/// Called before each change, from any thread. An answer other than 0 is the errno by which the change fails undone.
-/// For tests alone; set it while nothing runs.
+/// Called before each change, from any thread. A result other than 0 is the errno with which the change fails, undone.
+/// For tests only; set it while nothing runs.
 using ChangeHook = std::function<int(std::string_view what, const fs::path& path)>;
 void set_change_hook(ChangeHook hook);
 

@@ -14,7 +14,7 @@ using testing::ElementsAre;
 
 std::string content(const fs::path& file) { return read_file(file, 1 << 20).value_or("(unreadable)"); }
 
-TEST(Files, OneThatGrewOrIsNoFileIsNeverReadWhole) {
+TEST(Files, ReadingRefusesOversizedFilesAndNonFiles) {
   const TemporaryFolder folder;
   put_file(folder / "ten", "0123456789");
   EXPECT_EQ(read_file(folder / "ten", 10).value(), "0123456789");
@@ -24,7 +24,7 @@ TEST(Files, OneThatGrewOrIsNoFileIsNeverReadWhole) {
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
   EXPECT_FALSE(read_file(folder / "pipe", 9));
   EXPECT_EQ(read_file(folder / std::string("ten\0.txt", 8), 99).error().system_code, EINVAL);
-  EXPECT_GT(read_file("/proc/self/status", 1 << 20).value().size(), 100u);  // announces 0 bytes
+  EXPECT_GT(read_file("/proc/self/status", 1 << 20).value().size(), 100u);  // stat() reports 0 bytes
 }
 
 TEST(Files, LinksAreSeenAsThemselvesAndNeverWrittenThrough) {
@@ -66,7 +66,7 @@ TEST(Files, AMoveNeverReplaces) {
 TEST(Files, AFolderCopiedFromAReadOnlyDiskCanMove) {
   const TemporaryFolder folder;
   ASSERT_TRUE(create_folders(folder / "a/package") && create_folder(folder / "b"));
-  const pid_t user = fork();  // to root every folder is writable
+  const pid_t user = fork();  // root passes every permission check
   if (user == 0) {
     constexpr uid_t nobody = 65534;
     if (getuid() == 0) {
@@ -83,7 +83,7 @@ TEST(Files, AFolderCopiedFromAReadOnlyDiskCanMove) {
   EXPECT_TRUE(is_folder(folder / "b/package"));
 }
 
-TEST(Files, ACopyCarriesTimeModeAndTheUsersNotes) {
+TEST(Files, ACopyKeepsTimeModeAndExtendedAttributes) {
   const TemporaryFolder folder;
   put_file(folder / "a", std::string(200'000, 'x'));
   const Instant when = Instant(std::chrono::seconds(1'700'000'000)) + std::chrono::milliseconds(250);

@@ -24,8 +24,8 @@ struct Free {
   void operator()(auto* pointer) const { free(pointer); }
 };
 
-/// Multi handles between two requests. Each keeps its connections open and the certificate bundle read, which together
-/// take longer than a small document.
+/// A pool of idle multi handles. Each keeps its connections and the parsed certificate bundle, which cost more than a
+/// small request.
 class IdleHandles {
  public:
   CURLM* take() {
@@ -51,7 +51,7 @@ IdleHandles& idle_handles() {
   return handles;
 }
 
-/// Ends a wait for the network, from any thread.
+/// Wakes curl_multi_poll(), from any thread.
 struct WakeUp {
   CURLM* multi;
   void operator()() const { curl_multi_wakeup(multi); }
@@ -110,7 +110,7 @@ struct HttpResponse::State {
     if (!transfer) throw std::bad_alloc();
     on_cancel.emplace(request.cancelled, WakeUp{multi});
 
-    // The library would add these two on its own.
+    // libcurl would add these two by default.
     add_header("Expect:");
     add_header("Content-Type:");
     for (const auto& [name, value] : request.headers) add_header(name + ": " + value);
@@ -133,13 +133,13 @@ struct HttpResponse::State {
     if (request.method == "HEAD") set(CURLOPT_NOBODY, 1L);
     else set(CURLOPT_CUSTOMREQUEST, std::string(request.method).c_str());
 
-    // A request over a connection that the server has just closed is sent again, which only a question may be.
+    // A request on a reused connection that the server has just closed is retried, which is safe only for GET.
     set(CURLOPT_FRESH_CONNECT, request.method == "GET" ? 0L : 1L);
-    // After a change of network an older connection is dead without a word, and would be waited for until the limit.
+    // After a change of network an old connection is silently dead, and would block until the timeout.
     set(CURLOPT_MAXAGE_CONN, 3L);
     set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request.limits.connect.count()));
     set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_QUICK_EXIT, 1L);  // else a cancelled call waits for the answer of the name service
+    set(CURLOPT_QUICK_EXIT, 1L);  // else a cancelled call waits for the DNS resolver
     set(CURLOPT_BUFFERSIZE, 256L * 1024);
     set(CURLOPT_ERRORBUFFER, error);
     set(CURLOPT_HEADERFUNCTION, &take_header);
@@ -149,8 +149,8 @@ struct HttpResponse::State {
     if (!accepted || curl_multi_add_handle(multi, transfer.get()) != CURLM_OK) throw std::bad_alloc();
   }
 
-  /// Lets the network work until `done`, the end of the answer, a limit or a cancellation. Nothing is read from the
-  /// connection in between, so that a server never runs far ahead of the caller.
+  /// Drives the transfer until `done`, the end of the response, a timeout or a cancellation. Nothing is read from the
+  /// socket between calls, so the server gets back-pressure.
   Result<void> work_until(std::function<bool()> done, std::chrono::milliseconds limit) {
     const auto deadline = std::min(Clock::now() + limit, end);
     while (!done() && !result) {

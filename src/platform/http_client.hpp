@@ -1,7 +1,7 @@
 #pragma once
-// One HTTPS request at a time, pulled by the thread that asks. Certificates are always checked against the system's own
-// bundle; no redirect is followed and no content decoded. Limits hold for connecting, for the answer's head and for
-// each read, never for a whole body: a slow download is not a failed one.
+// A blocking HTTPS client. Certificates are always verified against the system's bundle; redirects are not followed and
+// content encodings not decoded. Timeouts apply to connecting, to the response headers and to each read, not to the
+// whole body: a slow download is not a failed one.
 
 #include <chrono>
 #include <cstdint>
@@ -18,8 +18,8 @@
 namespace hub {
 
 struct HttpLimits {
-  std::chrono::milliseconds connect{15'000};       // name, proxy and TLS included
-  std::chrono::milliseconds head{60'000};          // from the start to the answer's head
+  std::chrono::milliseconds connect{15'000};       // DNS, proxy and TLS included
+  std::chrono::milliseconds head{60'000};          // from the start to the response headers
   std::chrono::milliseconds read{60'000};          // without a single byte of the body
   std::optional<std::chrono::milliseconds> whole;  // body included, where a rule asks for it
 };
@@ -34,10 +34,10 @@ struct HttpRequest {
   std::vector<HttpHeader> headers;  // User-Agent is there already, unless named here
   std::string body;
   HttpLimits limits;
-  std::stop_token cancelled;  // ends the call within a fifth of a second, wherever it is
+  std::stop_token cancelled;  // aborts the call within 200 ms, at any stage
 };
 
-/// An answer whose head has arrived and whose body is read on demand.
+/// A response whose headers have arrived and whose body is read on demand.
 class HttpResponse {
  public:
   HttpResponse(HttpResponse&&) noexcept;

@@ -75,7 +75,7 @@ TEST_F(HttpClient, TellsFailuresApart) {
   EXPECT_EQ(fetch(std::move(short_limit)).failure, HttpFailure::timed_out);
 }
 
-TEST_F(HttpClient, TrustsNoOtherServer) {
+TEST_F(HttpClient, VerifiesCertificatesAndReportsUnreachableHosts) {
   const auto behave = [](std::string_view how) {
     control("PUT", fmt::format("/hosts/{}", settings::reviews_host), how);
     return fetch(ask(settings::reviews_host)).failure;
@@ -88,7 +88,7 @@ TEST_F(HttpClient, TrustsNoOtherServer) {
   EXPECT_EQ(fetch(ask("elsewhere.example")).failure, HttpFailure::unreachable);
 }
 
-TEST_F(HttpClient, TrustsNoConnectionThatWasIdle) {
+TEST_F(HttpClient, DoesNotReuseALongIdleConnection) {
   const auto behave = [](std::string_view how) {
     control("PUT", fmt::format("/hosts/{}", settings::reviews_host), how);
     return fetch(ask(settings::reviews_host)).failure;
@@ -127,7 +127,7 @@ TEST_F(HttpClient, HandsRedirectsAndHeadersBack) {
   EXPECT_FALSE(send_request(std::move(forged)));
 }
 
-TEST_F(HttpClient, ReadsNoMoreThanItMay) {
+TEST_F(HttpClient, StopsReadingAtTheSizeLimit) {
   control("POST", "/switches", R"({"path": "/test", "bytes": 100000, "contentLength": null})");
   EXPECT_EQ(send_request(ask(settings::api_host))->read_all(100000).value()->size(), 100000u);
   EXPECT_EQ(send_request(ask(settings::api_host))->read_all(99999).value(), std::nullopt);

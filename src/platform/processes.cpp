@@ -12,8 +12,8 @@ std::string base_name(std::string_view path) { return std::string(path.substr(pa
 
 bool is_windows_program(std::string_view name) { return ascii_lower(name).ends_with(".exe"); }
 
-/// Windows programs run inside a loader, which `exe` names; their own name is then the first argument. Empty for the
-/// kernel's threads and for a process that has just ended.
+/// Under Wine, /proc/PID/exe names the loader and argv[0] the Windows program. Empty for kernel threads and for a
+/// process that has just exited.
 std::string executable_name(const fs::path& process) {
   std::error_code unreadable;  // another user's
   std::string path = fs::read_symlink(process / "exe", unreadable);

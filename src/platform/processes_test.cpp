@@ -18,7 +18,7 @@ std::string name_of(pid_t id) {
   return "(not listed)";
 }
 
-TEST(Processes, LongNamesAreWholeAndWindowsProgramsGoByTheirOwn) {
+TEST(Processes, ReportsFullNamesAndWineProgramsByArgv) {
   const TemporaryFolder folder;
   const auto copy = folder / "FlightSimulator2024.exe";
   fs::copy_file("/bin/sleep", copy);

@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 
 constexpr auto timeout = 10s;  // with a Hub that holds the lock but does not listen yet, or no longer
 
-/// Closed at its end, and in child processes.
+/// A close-on-exec socket.
 class Socket {
  public:
   explicit Socket(int descriptor) : descriptor_(descriptor) {
@@ -36,7 +36,8 @@ class Socket {
 
 int new_socket() { return socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0); }
 
-/// Calls bind() or connect() with an address that is no file: no path can be too long, and a crash leaves nothing.
+/// Calls bind() or connect() with an abstract socket address: no path can be too long, and a crash leaves nothing
+/// behind.
 template <class Call>
 bool at_address(Call call, int socket, std::string_view name) {
   sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
@@ -45,7 +46,7 @@ bool at_address(Call call, int socket, std::string_view name) {
   return call(socket, reinterpret_cast<const sockaddr*>(&address), size) == 0;
 }
 
-/// The process at the other side, when it is this user's.
+/// The peer's PID (SO_PEERCRED), when it runs as this user.
 std::optional<pid_t> own_process(int connection) {
   ucred other{};
   socklen_t size = sizeof other;
@@ -53,7 +54,7 @@ std::optional<pid_t> own_process(int connection) {
   return other.pid;
 }
 
-/// An ended process keeps its locks and sockets until the disk has done what one of its threads asked for last.
+/// An exited process keeps its locks and sockets until its last thread returns from uninterruptible disk I/O.
 bool has_ended(pid_t process) { return !is_present(fs::path("/proc") / std::to_string(process) / "exe"); }
 
 bool send_all(int connection, std::string_view bytes) {
@@ -65,7 +66,7 @@ bool send_all(int connection, std::string_view bytes) {
   return shutdown(connection, SHUT_WR) == 0;
 }
 
-/// Nothing when the other side fell silent before its end.
+/// Nothing when the peer timed out before the end of its message.
 std::optional<std::string> receive_all(int connection) {
   std::string bytes;
   for (char block[4096];;) {

@@ -14,13 +14,13 @@ namespace hub {
 struct Launch {
   std::vector<std::string> arguments;  // the program's own path first
   std::string folder;                  // where it was started
-  std::string activation;              // the desktop's word that the user asked for it, or nothing
+  std::string activation;              // the activation token, or empty
 };
 
 class SingleInstance {
  public:
-  /// Nothing when the Hub runs already: it has taken over the launch then. Waits for one that has just ended, as long
-  /// as the disk keeps it. `lock` is created when absent.
+  /// Nothing when a Hub already runs: it has then taken over the launch. Waits for one that has exited but is still
+  /// blocked in disk I/O. `lock` is created when absent.
   static Result<std::optional<SingleInstance>> begin(const fs::path& lock, const Launch& launch);
 
   /// Hands on every later launch, one after the other, on a thread that ends with the process. Those that came since

@@ -15,7 +15,7 @@ namespace hub {
 namespace {
 
 // As when its window was closed while much was still to be written to a slow disk.
-TEST(SingleInstance, WaitsForAnEndedHubThatTheDiskStillHolds) {
+TEST(SingleInstance, WaitsForAnExitedHubThatIsBlockedInDiskIo) {
   const TemporaryFolder folder;
   const auto lock = folder / "instance.lock";
   const auto first = fork();

@@ -1,6 +1,6 @@
 #pragma once
-// System calls whose failure is a Result. It says the system's own words, never in the language of the desktop, since
-// the page recognises some of them.
+// System calls whose failure is a Result. The message is strerror's untranslated text, since the page matches some of
+// them.
 
 #include <cerrno>
 #include <cstring>
@@ -19,7 +19,7 @@ inline Result<void> checked(int answer) {
   return {};
 }
 
-/// The answer of a call that a signal may interrupt.
+/// Retries the call on EINTR.
 template <class Call>
 auto uninterrupted(Call call) -> Result<decltype(call())> {
   for (;;) {

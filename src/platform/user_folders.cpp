@@ -27,7 +27,7 @@ void set_default_data_folders() {
   };
   fs::path folder;
   if (set("XDG_DATA_HOME")) folder = std::getenv("XDG_DATA_HOME");
-  if (!folder.is_absolute()) {  // as the desktop's own rule has it
+  if (!folder.is_absolute()) {  // as the XDG Base Directory specification says
     if (!set("HOME")) return;
     folder = fs::path(std::getenv("HOME")) / ".local/share";
   }

@@ -1,6 +1,6 @@
 #pragma once
-// Where the Hub keeps its data. Each folder has a variable of its own that names it outright, even when empty; else it
-// lies below the first of LOCALAPPDATA, APPDATA and HOME that is set. Nothing is remembered and nothing created.
+// Where the Hub keeps its data. Each folder has an environment variable that overrides it, even when empty; otherwise
+// it lies below the first of LOCALAPPDATA, APPDATA and HOME that is set. Nothing is cached and nothing created.
 
 #include "base/result.hpp"
 #include "base/text.hpp"

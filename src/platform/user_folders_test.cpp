@@ -7,7 +7,7 @@
 namespace hub {
 namespace {
 
-TEST(UserFolders, TheOwnVariableNamesTheFolderOutright) {
+TEST(UserFolders, EachFolderHasAnOverridingVariable) {
   const ScopedVariable local("LOCALAPPDATA", nullptr), roaming("APPDATA", "/roaming"), home("HOME", "/home/me");
   const ScopedVariable own("TALVENA_HUB_ACCOUNT_DIR", nullptr);
   EXPECT_EQ(resolve_hub_account_folder().value(), "/roaming/Talvena Hub/AccountProduction");
@@ -18,7 +18,7 @@ TEST(UserFolders, TheOwnVariableNamesTheFolderOutright) {
   EXPECT_EQ(resolve_hub_account_folder().value(), "");
 }
 
-TEST(UserFolders, NoVariableAtAllIsSaid) {
+TEST(UserFolders, FailsWithoutAnyVariable) {
   const ScopedVariable local("LOCALAPPDATA", nullptr), roaming("APPDATA", nullptr), home("HOME", nullptr);
   EXPECT_EQ(resolve_diagnostics_folder().error().message, "Unable to locate diagnostics folder.");
 }

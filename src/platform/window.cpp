@@ -22,7 +22,8 @@ namespace {
 
 constexpr const char* page_origin = "talvena://localhost/";
 
-// A longer answer goes by the page's own scheme: in a reply, every MiB would hold up the window for 15 to 30 ms.
+// Longer answers are fetched through the page's URL scheme: in a script reply, every MiB blocks the GTK thread for 15
+// to 30 ms.
 constexpr std::size_t longest_reply = 256 * 1024;
 constexpr std::string_view long_answers = "/answers/";
 
@@ -32,7 +33,7 @@ struct Unref {
 template <class T>
 using Owned = std::unique_ptr<T, Unref>;
 
-/// What any thread asks of the main one, in order. However much it is, the window goes on meanwhile.
+/// A FIFO of tasks for the GTK thread, run in slices of 4 ms so that the window stays responsive.
 class MainThreadWork {
  public:
   using Task = std::move_only_function<void()>;
@@ -50,7 +51,8 @@ class MainThreadWork {
     const auto enough = g_get_monotonic_time() + 4000;
     std::unique_lock hold(mutex_);
     while (!tasks_.empty() && g_get_monotonic_time() < enough) {
-      auto& task = tasks_.front();  // stays there until it is done: an empty list would ask for a second idle call
+      auto& task =
+          tasks_.front();  // popped only when done: with an empty queue, add() would register a second idle callback
       hold.unlock();
       task();
       hold.lock();
@@ -95,7 +97,7 @@ gboolean decide_navigation(WebKitWebView*, WebKitPolicyDecision* decision, WebKi
   return TRUE;
 }
 
-// What edits or copies text stays in the menu; what would open, reload or save parts of the page has no place here.
+// The context menu shows only for editing and copying text: it must not open, reload or save parts of the page.
 gboolean hides_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult* at, gpointer) {
   if (webkit_hit_test_result_context_is_editable(at)) return FALSE;
   return !webkit_hit_test_result_context_is_selection(at) || webkit_hit_test_result_context_is_link(at) ||
@@ -111,7 +113,7 @@ std::vector<const char*> languages() {
   return names;
 }
 
-/// Where GNOME keeps its dark style, of which the toolkit knows nothing. Nothing on other desktops.
+/// The GSettings that hold GNOME's color-scheme, which GTK 3 ignores. Null on other desktops.
 GSettings* find_gnome_style() {
   auto* const schemas = g_settings_schema_source_get_default();
   auto* const schema =
@@ -201,7 +203,7 @@ void Window::State::create_view() {
       "base-data-directory", settings.storage.c_str(), "base-cache-directory", settings.cache.c_str(), nullptr));
   auto* const context = webkit_web_context_new_with_website_data_manager(data.get());
   confine_web_process(context);
-  webkit_web_context_set_cache_model(context, WEBKIT_CACHE_MODEL_DOCUMENT_BROWSER);  // keeps fewer pictures unseen
+  webkit_web_context_set_cache_model(context, WEBKIT_CACHE_MODEL_DOCUMENT_BROWSER);  // caches fewer decoded images
   webkit_web_context_set_preferred_languages(context, languages().data());
   const auto serve_page = [](WebKitURISchemeRequest* request, gpointer state) {
     static_cast<State*>(state)->serve(request);
@@ -219,14 +221,14 @@ void Window::State::create_view() {
   g_signal_connect(scripts, "script-message-with-reply-received::hub", G_CALLBACK(called), this);
   webkit_user_content_manager_register_script_message_handler_with_reply(scripts, "hub", nullptr);
 
-  // Without the graphics driver the page is there sooner and scrolls better, but a test driver can take no pictures.
+  // Without GPU compositing the page starts sooner and scrolls better, but WebDriver cannot take screenshots.
   const auto acceleration =
       settings.automation ? WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS : WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER;
   view = WEBKIT_WEB_VIEW(
       g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context, "user-content-manager", scripts, "settings",
                    webkit_settings_new_with_settings("hardware-acceleration-policy", acceleration, nullptr),
                    "is-controlled-by-automation", static_cast<gboolean>(settings.automation), nullptr));
-  g_object_ref_sink(view);  // what other threads ask for may still come when the window is gone
+  g_object_ref_sink(view);  // tasks from other threads may still arrive after the window is destroyed
   g_signal_connect(view, "decide-policy", G_CALLBACK(decide_navigation), nullptr);
   g_signal_connect(view, "context-menu", G_CALLBACK(hides_menu), nullptr);
   const auto loads = +[](WebKitWebView*, WebKitLoadEvent event, State* state) {
@@ -260,8 +262,9 @@ bool Window::State::is_dark() const {
 // The window and the web view have the page's colour before there is a page: else a light frame precedes a dark one.
 void Window::State::apply_theme() {
   const bool dark = is_dark();
-  if (dark != prefers_dark(desktop))  // each setting reads the desktop's whole theme again
-    g_object_set(desktop, "gtk-application-prefer-dark-theme", dark, nullptr);  // the page hears of it, too
+  if (dark != prefers_dark(desktop))  // every set reloads the whole GTK theme
+    g_object_set(desktop, "gtk-application-prefer-dark-theme", dark,
+                 nullptr);  // also changes the page's prefers-color-scheme
 
   const auto& colour = dark ? settings.dark_background : settings.light_background;
   gtk_css_provider_load_from_data(colours, fmt::format("window {{ background: {}; }}", colour).c_str(), -1, nullptr);

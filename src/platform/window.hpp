@@ -26,8 +26,8 @@ struct WindowSettings {
   int min_width = 0, min_height = 0;
   std::string light_background, dark_background;  // the page's own colours, as #rrggbb
   std::optional<Theme> theme;                     // else as the desktop
-  fs::path storage, cache;                        // folders for what the page keeps, and for what may go at any time
-  bool automation = false;                        // lets a test driver steer the page
+  fs::path storage, cache;                        // folders for the page's persistent storage and for its cache
+  bool automation = false;                        // allows WebDriver automation
 };
 
 struct PageFile {
@@ -38,7 +38,7 @@ struct PageFile {
 
 /// What the page asks of the program.
 struct PageRequests {
-  /// Owed once, from any thread. Its length may be any: the window does not stand still for it.
+  /// Call exactly once, from any thread. The answer may be of any length.
   using Answer = std::move_only_function<void(std::string json)>;
 
   std::function<PageFile(std::string_view path)> file;
@@ -54,7 +54,7 @@ class Window {
   /// The desktop's picture for the window, from the bytes of an image file.
   Result<void> set_icon(std::string_view image) const;
 
-  /// Serves the page until the window is closed. Answers the status for the process to end with.
+  /// Runs the main loop until the window is closed. Returns the process's exit status.
   int run(PageRequests requests) const;
 
   /// Calls the page's hubEvent(name, payload). Events wait until the page listens.
@@ -62,7 +62,7 @@ class Window {
   void page_listens() const;
 
   void set_theme(std::optional<Theme> theme) const;
-  /// Many desktops let a window come forward only with their word that the user asked for it.
+  /// Raises the window. Many desktops allow that only with an activation token.
   void come_forward(std::string activation) const;
   void close(int status) const;
   bool is_open() const;

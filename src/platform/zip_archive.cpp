@@ -9,11 +9,13 @@
 namespace hub {
 namespace {
 
-constexpr std::size_t whole = 8 << 20;    // entries up to this size are unpacked at once, which is much faster
-constexpr std::size_t block = 256 << 10;  // larger ones in pieces, so that memory has a bound
+constexpr std::size_t whole =
+    8 << 20;  // entries up to this size are inflated in one call (libdeflate), which is much faster
+constexpr std::size_t block = 256 << 10;  // larger ones are streamed (zlib), to bound memory
 constexpr std::size_t peek_size = 512;
 
-/// The archive's file as libzip reads it. libzip keeps to itself where an entry's bytes lie; its first read tells.
+/// The archive file as a libzip source. libzip does not expose an entry's data offset, so it is taken from the first
+/// read.
 struct Source {
   const FileReader& file;
   std::uint64_t size = 0, position = 0, last_read = 0;
@@ -94,11 +96,11 @@ Result<Zip> open_directory(Source& source) {
 
 std::string_view name_of(zip_t* zip, zip_uint64_t index) {
   const char* name = zip_get_name(zip, index, ZIP_FL_ENC_RAW);
-  if (name && !is_valid_utf8(name)) name = zip_get_name(zip, index, ZIP_FL_ENC_GUESS);  // an old DOS alphabet
+  if (name && !is_valid_utf8(name)) name = zip_get_name(zip, index, ZIP_FL_ENC_GUESS);  // code page 437
   return name ? name : "";
 }
 
-/// Finds the entry's bytes, behind a header of its own. Answers what keeps them from being read.
+/// Finds the entry's data behind its local header. Returns why it is unreadable, if it is.
 const char* locate(zip_t* zip, zip_uint64_t index, const zip_stat_t& found, const Source& source, ZipEntry& entry) {
   if (found.encryption_method != ZIP_EM_NONE) return "Password required to read it";
   if (found.comp_method != ZIP_CM_DEFLATE && found.comp_method != ZIP_CM_STORE)
@@ -162,7 +164,7 @@ Result<ZipArchive> ZipArchive::open(FileReader file) {
     const auto name = name_of(zip.get(), i);
     const auto at = archive.names_.insert(archive.names_.end(), name.begin(), name.end());
     entry.name = {std::to_address(at), name.size()};
-    // Entries that share their bytes could unpack one gigabyte a hundred thousand times.
+    // Overlapping entries make a ZIP bomb: one gigabyte could be unpacked a hundred thousand times.
     if (entry.packed_size > unclaimed) return fail("Its entries overlap");
     unclaimed -= entry.packed_size;
   }
@@ -244,7 +246,7 @@ struct ZipReader::State {
       std::size_t size = 0;
       const auto outcome = libdeflate_deflate_decompress(unpacker, all.data(), all.size(), bytes, entry->size, &size);
       if (outcome == LIBDEFLATE_SUCCESS && size == entry->size) return ended = true, std::string_view(bytes, size);
-      feed(all);  // there is more or less than declared, or damage: the slower road tells which
+      feed(all);  // the size differs from the declared one, or the data is damaged: the streaming path tells which
     }
     return inflate_piece(block, block);
   }

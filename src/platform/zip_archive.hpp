@@ -14,9 +14,9 @@
 namespace hub {
 
 struct ZipEntry {
-  std::string_view name;  // UTF-8; nothing else about it has been judged
+  std::string_view name;  // UTF-8; not validated otherwise
   std::uint64_t size = 0, packed_size = 0;
-  std::uint64_t start = 0;  // of its packed bytes in the file
+  std::uint64_t start = 0;  // of its compressed data in the file
   std::uint32_t checksum = 0;
   bool deflated = false, link = false;
   const char* unreadable_reason = nullptr;  // why it cannot be read

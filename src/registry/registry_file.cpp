@@ -38,7 +38,7 @@ bool repair(NativeRegistryEntry& entry) {
 
 std::unexpected<Failure> too_large() { return fail("Native install registry exceeds the size limit."); }
 
-/// A failure with a system code says that the file can't be read, one without that its content is unusable.
+/// A failure with an errno means that the file is unreadable, one without that its content is invalid.
 Result<NativeRegistry> load(const fs::path& file) {
   const auto bytes = read_file(file, limits::registry);
   if (!bytes && bytes.error().system_code == EFBIG) return too_large();
@@ -65,7 +65,7 @@ Result<void> write_update(const fs::path& file, std::string_view bytes) {
   return update.close().or_say("Unable to write native install registry update: ");
 }
 
-/// Aside first, so that the backup is whole at every moment.
+/// Written to a temporary file first, so that the backup is whole at every moment.
 Result<void> back_up(const fs::path& file, const fs::path& backup) {
   const fs::path aside = backup.string() + ".tmp";
   TRY(remove_tree(aside));  // mostly there is none

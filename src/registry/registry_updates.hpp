@@ -1,10 +1,7 @@
 #pragma once
-// What changes in the registry when something was installed or removed, and what operations ask of it.
-//
-// One process-wide lock stands around each read and the write that follows it. It is the innermost lock of all: nothing
-// that runs under it may call back into this file.
-//
-// A folder in the registry is the text of its canonical path; texts are compared in lower case.
+// Registry updates and lookups. One process-wide mutex covers each read and the write that follows it. It is the
+// innermost lock: nothing that runs under it may call back into this file. Folders are stored as canonical paths and
+// compared in lower case.
 
 #include <functional>
 #include <set>
@@ -13,7 +10,7 @@
 
 namespace hub {
 
-/// Reads the registry, lets `change` work on it, and writes it when that answers true.
+/// Reads the registry, applies `change`, and writes it when that returns true.
 Result<void> change_native_registry(const std::function<Result<bool>(NativeRegistry&)>& change);
 
 /// Records one finished installation in place of what it supersedes: the same installation anywhere, and the same
@@ -42,7 +39,7 @@ void replace_bundle_records(std::vector<NativeRegistryEntry>& entries, std::vect
 /// The names in lower case; each must be valid and there only once.
 Result<std::set<std::string>> validate_bundle_registry_package_names(const std::vector<std::string>& package_names);
 
-/// Drops the neighbours that differ in ASCII letter case alone.
+/// Drops adjacent names that differ only in ASCII case.
 void dedupe_sorted_package_names(std::vector<std::string>& package_names);
 
 }  // namespace hub

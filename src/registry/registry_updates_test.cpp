@@ -71,7 +71,7 @@ TEST_F(RegistryUpdates, RemoveOnlyFromTheNamedFolder) {
   EXPECT_EQ(records(), "2 b@Community, 4 a@gone, ");
 }
 
-TEST_F(RegistryUpdates, TellWhatStoodThereBefore) {
+TEST_F(RegistryUpdates, ReturnTheRecordsBeforeAnOperation) {
   ASSERT_TRUE(upsert_bundle_registry_records(
       {installation("1", "b", "Addon"), installation("2", "A"), installation("3", "c", "other")}, community_));
   const auto baseline = capture_bundle_registry_baseline({"B", "a", "absent"}, community_);
@@ -100,7 +100,7 @@ TEST_F(RegistryUpdates, LoseNothingWhenManyThreadsRecord) {
   EXPECT_EQ(read_native_registry()->document.entries.size(), 20u);
 }
 
-TEST(PackageNames, AreDroppedNextToTheirLike) {
+TEST(PackageNames, AdjacentDuplicatesAreDropped) {
   std::vector<std::string> names{"a", "A", "b", "a"};
   dedupe_sorted_package_names(names);
   EXPECT_EQ(names, (std::vector<std::string>{"a", "b", "a"}));

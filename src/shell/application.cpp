@@ -116,7 +116,7 @@ Result<void> set_taskbar_icon(Window window) {
       .or_say("Unable to load the embedded taskbar icon: ");
 }
 
-/// Answers the status for the process to end with.
+/// Returns the process's exit status.
 Result<int> run(const Launch& launch, Edition edition) {
   const auto lock = acquire_application_lock(LockMode::shared);
   if (!lock) {
@@ -166,11 +166,11 @@ Launch this_launch(std::vector<std::string> arguments) {
   return launch;
 }
 
-/// With the system's own words, which some messages leave out.
+/// Adds errno's text, which some messages leave out.
 void print_reason(const Failure& failure) {
   const auto cause = system_failure(failure.system_code).error().message;
   const bool is_told = failure.system_code == 0 || failure.message.contains(cause);
-  // Not fmt::print: it throws when nobody can read the text any more.
+  // Not fmt::print: it throws when standard error is closed.
   std::fputs(fmt::format("{}{}{}\n", failure.message, is_told ? "" : ": ", is_told ? "" : cause).c_str(), stderr);
 }
 

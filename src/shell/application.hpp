@@ -10,7 +10,7 @@ namespace hub {
 
 struct Edition {
   std::vector<Command> commands;
-  bool automation = false;  // lets a test driver steer the page
+  bool automation = false;  // allows WebDriver automation
 };
 
 /// Ends the process when the window is closed, at once: work of the Hub may still run on other threads.

@@ -15,7 +15,7 @@ constexpr std::string_view scheme = "talvena-hub:";
 
 constexpr std::size_t max_entries = 8;
 
-// The log names nothing that a link could have brought along.
+// The log holds nothing that a link's author controls.
 Json entry(std::string_view action, std::string_view severity, std::string_view status) {
   return Json::Object{
       {"action", known_word(action, {"open", "install", "update", "repair", "uninstall", "review", "invalide"})},

@@ -36,7 +36,7 @@ class DeepLinkLog : public testing::Test {
   const ScopedVariable local_data_{"LOCALAPPDATA", data_.path().c_str()};
 };
 
-TEST_F(DeepLinkLog, CountsLinksAndNamesTheirActionsAlone) {
+TEST_F(DeepLinkLog, LogsOnlyTheCountAndTheActionsOfLinks) {
   const std::pair<std::string, std::string> cases[] = {
       {"talvena-hub://install/secret?ackUrl=x", "install"},
       {"talvena-hub:review", "review"},
@@ -60,7 +60,7 @@ TEST_F(DeepLinkLog, CountsLinksAndNamesTheirActionsAlone) {
   EXPECT_EQ(logged().find("entries")->if_array()->size(), 8u);
 }
 
-TEST_F(DeepLinkLog, KeepsThePagesOwnWordsAlone) {
+TEST_F(DeepLinkLog, LogsOnlyKnownWords) {
   EXPECT_TRUE(record_deep_link_processed({"invalide", "warning", "En attente"}));
   EXPECT_EQ(logged(), record(R"("source":"frontend","urlCount":1,"entriesTruncated":false,
     "entries":[{"action":"invalide","severity":"warning","statusLabel":"En attente"}])"));

@@ -1,5 +1,5 @@
 #pragma once
-// The road of a command: from its name and arguments to exactly one answer. The window and hub-call use the same.
+// Command dispatch: from a name and arguments to exactly one answer. The window and hub-call use the same.
 //
 //   Dispatcher dispatcher(all_commands(), application, start_up);
 //   dispatcher.call("get_installed_addons", arguments, [](std::string answer) { ... });
@@ -21,7 +21,7 @@
 
 namespace hub {
 
-/// The 54 commands of all rooms.
+/// The 54 commands of all layers.
 std::vector<Command> all_commands();
 
 class Dispatcher {

@@ -10,7 +10,7 @@
 namespace hub {
 namespace {
 
-/// A door that holds jobs back until it opens.
+/// A latch that blocks jobs until it is opened.
 struct Door {
   std::promise<void> opening;
   std::shared_future<void> open = opening.get_future().share();

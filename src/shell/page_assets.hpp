@@ -15,7 +15,7 @@ struct PageAsset {
   std::string_view script_digest;  // SHA-256 in Base64, of scripts alone
 };
 
-/// Part of the programs that have a window, and of no other.
+/// Linked only into the programs that have a window.
 std::span<const PageAsset> page_assets();
 
 /// What a request path stands for. Every path that is no asset's own means the page itself, which must be among them.

@@ -36,8 +36,7 @@ bool belongs_to(const CommunityFolderKind& kind, const Edition& edition) {
   return simulator_of_logical_target(kind.logical_target) == edition.simulator_id;
 }
 
-/// The simulators' names may stand in other letter case on disk. The exact name is preferred, and where two others
-/// would fit none is taken.
+/// Finds a name in any letter case. The exact name wins; when two others fit, none is taken.
 fs::path child_in_any_case(const fs::path& folder, std::string_view name) {
   auto exact = folder / name;
   if (is_present(exact)) return exact;
@@ -146,7 +145,7 @@ Result<void> validate(Candidate& candidate) {
   auto& target = candidate.target;
   if (!is_folder(candidate.path)) return {};
   TRY(const auto canonical, canonical_path(candidate.path).or_say("Unable to resolve detected Community folder: "));
-  // The path travels as text, and one that is none would lead nowhere.
+  // Paths are passed on as text, so one that is not UTF-8 is unusable.
   if (!has_name_of(canonical, target.logical_target) || !is_valid_utf8(canonical.native())) return {};
   target.exists = true;
   target.path = utf8_text(canonical);

@@ -100,7 +100,7 @@ TEST_F(CommunityTargets, AreJudgedByTheFolderThatIsReallyThere) {
   }
 }
 
-TEST(CommunityTargetToken, HangsOnSimulatorAndPath) {
+TEST(CommunityTargetToken, DependsOnSimulatorAndPath) {
   const std::string_view path = "/srv/sim/Packages/Community";
   EXPECT_EQ(compute_community_target_token("msfs-2020", path),
             "target-v1-ffdb4abefece7944805ab6b528a14622be560cc70e1af5f00a0859b94dc5f72f");

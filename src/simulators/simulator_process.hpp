@@ -12,7 +12,7 @@ namespace hub {
 /// The name as the system gives it, or nothing. MSFS 2024 also runs under the name of MSFS 2020, never the other way.
 Result<std::optional<std::string>> find_running_simulator_process(std::string_view simulator_id);
 
-/// The one spelling of an observed name.
+/// The canonical spelling of an observed process name.
 Result<std::string> expected_simulator_process_name(std::string_view simulator_id, std::string_view observed_name);
 
 }  // namespace hub

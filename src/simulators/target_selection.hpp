@@ -33,7 +33,7 @@ Result<std::vector<Destination>> resolve_publication_targets(const std::vector<D
 
 Result<std::string> logical_target_for_folder(const std::optional<std::string>& simulator_id, const fs::path& folder);
 
-/// The folder's own name for people.
+/// The folder's display name.
 std::string community_folder_name(const fs::path& folder);
 
 /// Shows one package of the Community folder in the file manager.

@@ -52,7 +52,7 @@ inline void read_any_manifest(std::string_view text) {
     for (const auto& document : *manifest->documentation) demand(manifest->files.contains(document.source));
 }
 
-/// Reads every entry, though not more of it than a test has time for. Answers the manifest's text, or nothing.
+/// Reads every entry, though not more of it than a test has time for. Returns the manifest's text, or nothing.
 inline std::string read_all_entries(const ZipArchive& archive) {
   std::string manifest;
   ZipReader reader(archive);

@@ -1,5 +1,5 @@
 #pragma once
-// Signed documents for tests, made with a published test key: the members of the first two may not change by a letter.
+// Signed documents for tests, made with a published test key: any change to the first two breaks their signatures.
 
 #include <string_view>
 

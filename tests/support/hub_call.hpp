@@ -62,7 +62,7 @@ class HubCall {
     return value ? *value : Json();
   }
 
-  /// Ends its input, waits for its end and gives its exit status.
+  /// Closes its input, waits for it and returns its exit status.
   int end() {
     if (!process_) return 0;
     std::fclose(to_);

@@ -1,5 +1,5 @@
 #pragma once
-// A simulator that is not there, with packages as the Hub installs them. Its folders go with it.
+// An invented simulator in a temporary folder, with packages as the Hub installs them.
 
 #include <fstream>
 

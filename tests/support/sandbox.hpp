@@ -1,5 +1,5 @@
 #pragma once
-// What tests need of the system, and leave as they found it.
+// Test helpers: temporary folders, environment variables and child processes that clean up after themselves.
 
 #include <signal.h>
 #include <spawn.h>
@@ -22,10 +22,10 @@
 
 namespace hub {
 
-/// Where flushing costs nothing.
+/// A tmpfs, where flushing costs nothing.
 inline fs::path memory_folder() { return fs::exists("/dev/shm") ? "/dev/shm" : fs::temp_directory_path(); }
 
-/// A folder that goes with its content.
+/// A temporary folder, removed with its content.
 class TemporaryFolder {
  public:
   explicit TemporaryFolder(const fs::path& place = fs::temp_directory_path()) {
@@ -91,7 +91,7 @@ inline const std::vector<Damage> damages{
     {"a pipe", [](const fs::path& file, std::string) { mkfifo(file.c_str(), 0600); }},
 };
 
-/// An environment variable set, or removed.
+/// Sets or removes an environment variable for a scope.
 class ScopedVariable {
  public:
   ScopedVariable(std::string name, const char* value) : name_(std::move(name)) {
@@ -107,7 +107,7 @@ class ScopedVariable {
   bool was_set_ = false;
 };
 
-/// A program that runs until it is ended here.
+/// A child process, killed by the destructor.
 class BackgroundProgram {
  public:
   BackgroundProgram(const char* program, std::vector<const char*> arguments) {
@@ -125,8 +125,8 @@ class BackgroundProgram {
   pid_t id_ = 0;
 };
 
-/// A desktop whose one program for folders, files and addresses writes down what it was asked to open. Only for
-/// processes that have opened nothing before.
+/// A stand-in default application for folders, files and URLs that records what it is asked to open. GIO caches its
+/// handlers, so use it only in a process that has opened nothing yet.
 class RecordingDesktop {
  public:
   RecordingDesktop() {

@@ -15,7 +15,7 @@
 
 namespace hub {
 
-/// By curl: this side of the service speaks plain HTTP, which the Hub refuses to.
+/// Uses curl: the control API is plain HTTP, which the Hub's client refuses.
 inline Json control(std::string_view method, std::string_view path, std::string_view body = "{}") {
   const TemporaryFolder folder;
   std::ofstream(folder / "body") << body;

@@ -60,7 +60,7 @@ describe('a newcomer', () => {
     await hub.see('1–24 sur 39')
   })
 
-  test('never loses his place on the keyboard', async () => {
+  test('never loses the keyboard focus', async () => {
     hub = await openCatalogue({ settings: settings('fr', 'light') })
     await hub.click('.addon-card .check')
     for (const [pressed, focused] of [
@@ -104,7 +104,7 @@ describe('a service that misbehaves', () => {
   after(() => hub.close())
 
   const index = '/api/catalog-index.json'
-  test('cut off, it is missed in words; when it is back, so is the catalogue', async () => {
+  test('an unreachable service is reported, and the catalogue returns with it', async () => {
     await switchOn(index, { bytes: 1000, cutAfter: 100 })
     await refresh()
     await hub.see('Catalogue indisponible')
@@ -122,7 +122,7 @@ describe('a service that misbehaves', () => {
     ['with more than a catalogue may hold', 'Catalogue indisponible', { bytes: 17 * 1024 ** 2 }],
     ['that leads elsewhere', 'Catalogue indisponible', { redirect: 'https://talvena.example.com/' }],
   ]) {
-    test(`an answer ${trouble} is told, and a refresh brings the catalogue back`, async () => {
+    test(`an answer ${trouble} is reported, and a refresh brings the catalogue back`, async () => {
       await switchOn(index, answer)
       await refresh()
       await hub.see(text)

@@ -15,7 +15,7 @@ before(async () => {
 })
 after(() => hub.close())
 
-test('only the scripts of the set run', async () => {
+test('only the embedded scripts run', async () => {
   const policy = await hub.script(async () => (await fetch('/')).headers.get('content-security-policy'))
   assert.match(policy, /^default-src 'self'; .*; script-src 'self'( 'sha256-[\w+/]{43}=')+; style-src 'self'; /)
 

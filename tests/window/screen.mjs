@@ -1,9 +1,9 @@
-// The screen as it is at a moment, asked of the X server itself: a picture by a program would come too late.
+// Reads pixels directly over the X11 protocol: a screenshot program would be too slow to catch the first frame.
 
 import { once } from 'node:events'
 import { connect } from 'node:net'
 
-/** A screen whose server asks for no key. */
+/** A display whose server needs no authorisation (-ac). */
 const openScreen = async () => {
   const socket = connect(`/tmp/.X11-unix/X${/:(\d+)/.exec(process.env.DISPLAY)[1]}`)
   let bytes = Buffer.alloc(0)
@@ -43,7 +43,7 @@ const openScreen = async () => {
 const isLight = (colour) => ((colour >> 16) & 255) + ((colour >> 8) & 255) + (colour & 255) > 384
 
 /**
- * Watches the empty screen until a window stands there with a page in it. Answers what was seen from the window's first
+ * Watches the empty screen until a window stands there with a page in it. Returns what was seen from the window's first
  * moment on: when, the first colour, and how much of the window was light.
  */
 export const framesUntilPainted = async () => {

@@ -36,7 +36,7 @@ const launch = (args = [], command = []) => {
   return { status, output: stdout + stderr }
 }
 
-test('storage, language and appearance outlive the window; who chose dark never sees a light frame', async () => {
+test('storage, language and appearance survive a restart; dark mode never shows a light frame', async () => {
   let hub = await open({ environment: { LANGUAGE: 'fr_FR:fr' } })
   assert.equal(await hub.script(() => navigator.language), 'fr-FR')
   const background = await hub.script(async () => {
@@ -62,7 +62,7 @@ test('storage, language and appearance outlive the window; who chose dark never 
   )
 })
 
-test("who chose no appearance has the desktop's, as it changes", async () => {
+test('the automatic appearance follows the desktop', async () => {
   const settings = join(profile.folder, 'glib-2.0/settings')
   const choose = (style) =>
     writeFileSync(join(settings, 'keyfile'), `[org/gnome/desktop/interface]\ncolor-scheme='${style}'\n`)
@@ -121,7 +121,7 @@ test('no window opens while an update is installed, nor for the helper that inst
   assert.ok(!existsSync(join(data, 'Window')))
 })
 
-test('a data folder that cannot be written is told', () => {
+test('an unwritable data folder is reported', () => {
   const { LOCALAPPDATA } = profile.environment
   const readOnly = ['bwrap', '--dev-bind', '/', '/', '--ro-bind', LOCALAPPDATA, LOCALAPPDATA]
   const told = { status: 1, output: 'Unable to create Hub update cache: Read-only file system (os error 30)\n' }

@@ -46,7 +46,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('the start asks for everything at once, and for events when it can hear them', async () => {
+test('the start requests everything at once, and events once its handlers are set', async () => {
   const calls = nativeSide()
   render(<HubApp />)
   expect(calls).toEqual([
@@ -64,7 +64,7 @@ test('the start asks for everything at once, and for events when it can hear the
 
 const nobody = { get_hub_account_status: { status: 'disconnected', message: '' } }
 
-test('a PC that knows nobody begins with the first steps, once', async () => {
+test('a fresh profile opens the wizard, once', async () => {
   nativeSide(nobody)
   const { unmount } = render(<HubApp />)
   await openedView('Premiers pas')
@@ -77,7 +77,7 @@ test('a PC that knows nobody begins with the first steps, once', async () => {
   await openedView('Accueil')
 })
 
-test('the first steps wait for work under way, and not for who went elsewhere', async () => {
+test('the wizard waits for running work, and stays closed after the user navigated', async () => {
   nativeSide(nobody)
   hub.setState({ work: new Set(['scan']) })
   render(<HubApp />)
@@ -120,7 +120,7 @@ test('settings: one tab stop, arrows wrap, all panels stay', async () => {
   expect(document.querySelectorAll('[role=tabpanel]')).toHaveLength(5)
 })
 
-test('a notice is told plainly, leads to help, and keeps the original for support', async () => {
+test('a notice is shown in plain words, links to help, and keeps the original for support', async () => {
   render(<HubApp />)
   showNotice('Unable to parse C:\\x\\manifest.json')
   const strip = await screen.findByRole('alert')
@@ -136,7 +136,7 @@ test('a notice is told plainly, leads to help, and keeps the original for suppor
   expect(screen.queryByRole('alert')).toBeNull()
 })
 
-test('a view that breaks down is told, and the others still open', async () => {
+test('a view that throws is reported, and the others still open', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   hub.setState({ view: 'downloads', operations: [{ startedAt: 'today' } as never] })
   render(<HubApp />)
@@ -145,7 +145,7 @@ test('a view that breaks down is told, and the others still open', async () => {
   expect(screen.getByText('Installez et gérez vos add-ons.')).toBeTruthy()
 })
 
-test('a refresh that fails stands in the activity', async () => {
+test('a failed refresh is recorded in the activity', async () => {
   render(<HubApp />)
   await userEvent.click(await screen.findByRole('button', { name: 'Actualiser' }))
   await userEvent.click(await screen.findByRole('button', { name: 'Activité, 1 erreur' }))

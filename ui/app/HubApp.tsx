@@ -24,7 +24,7 @@ const views: Record<View, ComponentType> = {
   settings: SettingsView,
 }
 
-/** Without it, one view that breaks down would leave the whole window empty. */
+/** An error boundary: without it, one view that throws would empty the whole window. */
 class ViewGuard extends Component<{ children: ReactNode }> {
   override state = { isBroken: false }
   static getDerivedStateFromError = () => ({ isBroken: true })

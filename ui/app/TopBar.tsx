@@ -21,8 +21,8 @@ const titles: Record<View, string> = {
 const hasNoFocus = () => document.activeElement === document.body || document.activeElement?.matches(':disabled')
 
 /**
- * A new view tells its title to the keyboard's user; the two sides of the catalogue are one place. The title also takes
- * the focus that a button loses when pressing it removes it.
+ * A new view focuses its title; the catalogue's two channels count as one view. The title also takes the focus when the
+ * pressed button is removed.
  */
 const ViewTitle = ({ view }: { view: View }) => {
   const title = useRef<HTMLHeadingElement>(null)

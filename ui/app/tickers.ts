@@ -39,15 +39,15 @@ const sleepGap = 90_000
 const refreshAfter = 5 * minute
 
 type Recovery = {
-  /** Nothing speaks against a look at the service now. */
+  /** The service may be polled now. */
   isEligible: () => boolean
   /** Something is known to have failed: it is tried again at every tick. */
   isFailing: () => boolean
-  /** True when everything that may have failed is well again. */
+  /** True when everything that may have failed has recovered. */
   recover: () => Promise<boolean>
 }
 
-/** Decides when to read again what a failure, a sleep or simply time has made doubtful. */
+/** Decides when to reload after a failure, a suspend, or simply time. */
 export const createRecoveryTicker = ({ isEligible, isFailing, recover }: Recovery) => {
   let lastSuccess = Date.now()
   let lastTick = Date.now()

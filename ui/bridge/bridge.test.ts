@@ -65,7 +65,7 @@ describe('host', () => {
     await expect(installQueueBridge.claim('1')).rejects.toBe('Too many local claims.')
   })
 
-  test('asks for events once its handlers stand, and an ended one hears no more', async () => {
+  test('asks for events once its handlers are set, and a removed handler gets no more', async () => {
     const calls = nativeSide(() => ({ ok: null }))
     const heard: unknown[] = []
     const end = listen('news', (payload) => heard.push(payload))

@@ -20,13 +20,13 @@ const hubHandler = () => window.webkit?.messageHandlers?.hub
 /** False in an ordinary browser, where there is no native side. */
 export const isNativeRuntime = (): boolean => hubHandler() !== undefined
 
-/** Answers the command's value, or throws its error value as the native side wrote it. */
+/** Returns the command's value, or throws its error value as the native side wrote it. */
 export const invoke = async (command: string, args: object = {}): Promise<unknown> => {
   const handler = hubHandler()
   if (!handler) throw new Error('The native side of Talvena Hub is not available.')
   let answer = JSON.parse(await handler.postMessage(JSON.stringify({ command, args }))) as Answer
   if ('at' in answer) {
-    // `text()` and then `parse`: with `json()` the page stands still for twice as long
+    // `text()` and then `parse`: `json()` blocks the page twice as long
     const response = await fetch(answer.at)
     answer = JSON.parse(await response.text()) as Exclude<Answer, { at: string }>
   }
@@ -44,7 +44,7 @@ export const listen = <Payload>(event: string, handler: (payload: Payload) => vo
   return () => all.delete(own)
 }
 
-/** Call this once the first handlers stand: the native side keeps its events until then. */
+/** Call this once the first handlers are set: the native side buffers its events until then. */
 export const receiveEvents = async (): Promise<void> => {
   window.hubEvent = (name, payload) => {
     for (const handler of [...(handlers.get(name) ?? [])]) {

@@ -1,6 +1,6 @@
 import { resolveLanguage, resolveLocale } from './language'
 
-/** Makes each formatter once: making one takes longer than all that a list asks of it. */
+/** Caches each formatter: constructing one takes longer than formatting a whole list. */
 const formats = <Options, Format>(make: (locale: string, options: Options) => Format) => {
   const made = new Map<string, Format>()
   return (options: Options): Format => {

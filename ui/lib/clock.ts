@@ -21,5 +21,5 @@ const subscribe = (listener: () => void) => {
   }
 }
 
-/** The time, renewed every half minute; one timer for all who ask, none when nobody does. */
+/** The current time, updated every 30 s by one shared timer that runs only while subscribed. */
 export const useNow = (): number => useSyncExternalStore(subscribe, () => now)

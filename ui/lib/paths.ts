@@ -3,7 +3,7 @@ import { utf8Bytes } from './text-rules'
 const reservedNames = /^(?:CON|PRN|AUX|NUL|CLOCK\$|COM[1-9]|LPT[1-9])$/
 const refusedInName = /[<>:"|?*\\\u0000-\u001f]/
 
-/** A name that Windows keeps as it stands: no refused character, no device, no end that it would cut off. */
+/** A name that Windows accepts unchanged: no forbidden character, no device name, no trailing dot or space. */
 export const isPlainName = (name: string): boolean =>
   name !== '' &&
   !/[ .]$/.test(name) &&

@@ -40,7 +40,7 @@ test.each([
   expect(localStorage.getItem(key)).toBe(stored ?? null)
 })
 
-test('a choice is stored, told once, and "auto" follows the system', () => {
+test('a choice is stored, announced once, and "auto" follows the system', () => {
   const appearance = load()
   const listener = vi.fn()
   appearance.subscribe(listener)

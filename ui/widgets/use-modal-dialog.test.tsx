@@ -19,7 +19,7 @@ const Question = ({ open, onClose }: { open: boolean; onClose: () => void }) => 
 
 afterEach(cleanup)
 
-test('a dialog is answered once for each opening, and gives the focus back', () => {
+test('a dialog is answered once for each opening, and restores the focus', () => {
   const onClose = vi.fn()
   const opener = document.body.appendChild(document.createElement('button'))
   const { rerender } = render(<Question open={false} onClose={onClose} />)

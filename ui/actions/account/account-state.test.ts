@@ -65,7 +65,7 @@ test.each([
   expect(account()).toMatchObject(shown)
 })
 
-test('a pairing that began meanwhile makes the answer worthless', async () => {
+test('drops the answer when a pairing began meanwhile', async () => {
   hub.setState({ hubAccount: connected })
   nativeSide({ sync_hub_installations: { status: 'unauthorized', message: 'Ancien.' } })
   const sync = syncInstallations('install')

@@ -32,7 +32,7 @@ export const loadCatalog = async (url = defaultCatalogUrl, keepVisible = false):
   }
 }
 
-/** The refresh button: the same load, told in the activity. */
+/** The refresh button: the same load, recorded in the activity. */
 export const refreshCatalogActivity = async (): Promise<void> => {
   const id = `scan-catalog-${Date.now()}`
   addOperation({

@@ -7,7 +7,7 @@ import { navigateTo } from '../../state/navigation'
 
 type Known = Pick<HubState, 'hubAccount' | 'selectedTarget' | 'selectedTargets' | 'installedRegistry'>
 
-/** The first steps open by themselves when they were interrupted, or when this PC knows nothing of the user yet. */
+/** The wizard opens by itself when it was interrupted, or on a fresh profile. */
 export const shouldOpenSetupAtStart = (progress: SetupProgress | undefined, known: Known): boolean => {
   if (progress) return progress.status === 'started'
   const hasTarget =

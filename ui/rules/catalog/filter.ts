@@ -37,7 +37,7 @@ const searchTextOf = (addon: CatalogAddon): string => {
 
 const sliceMs = 4
 
-/** Works out the search texts in short slices before the first key is pressed. Answers how to stop. */
+/** Works out the search texts in short slices before the first key is pressed. Returns how to stop. */
 export const prepareSearch = (addons: readonly CatalogAddon[]): (() => void) => {
   let next = 0
   let timer: ReturnType<typeof setTimeout>

@@ -83,7 +83,7 @@ test('an add-on revoked meanwhile brings the catalogue that says so', async () =
   expect(result?.refreshed?.addons[0]?.hub.blocker).toBe('revoked-publication')
 })
 
-test('other failures ask for no new catalogue, and nothing comes to somebody who has moved on', async () => {
+test('other failures do not reload the catalogue, and a stale caller gets nothing', async () => {
   const { maker, addons } = await openCatalog(several(1))
   const [card] = addons as [CatalogAddon]
   maker.refusals.push({ code: 'x', message: 'Disk is full.' })
@@ -122,7 +122,7 @@ test('what an add-on requires is hydrated with it; only the chosen ones may fail
   await expect(hydrateSelection([addons[0]!], addons, { isCancelled: () => true })).rejects.toThrow('cancelled')
 })
 
-test('a selection has room for 128 publications', async () => {
+test('a selection is limited to 128 publications', async () => {
   const dependencies = [130, 131, 132].map(uuid)
   const { addons } = await openCatalog([needing(200, ...dependencies), ...several(132)])
   const roots = addons.slice(0, 127)

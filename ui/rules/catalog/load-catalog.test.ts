@@ -32,7 +32,7 @@ test('joins each card with its signed entry', async () => {
   })
 })
 
-test('says why a card cannot be installed, in the language of the moment', async () => {
+test('says why a card cannot be installed, in the current language', async () => {
   const [revoked, newer, unknown] = [makeEnvelope(1), makeEnvelope(2), makeEnvelope(3)]
   newer.signedPayload.minimumHubVersion = '1.0.13'
   unknown.signedPayload.packageProfile = 'tvpkg-9'

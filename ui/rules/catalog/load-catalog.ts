@@ -147,7 +147,7 @@ type VerifiedIndex = {
 const requestSignedIndex = (document: unknown): Promise<CreatorCatalogResponse> | undefined => {
   if (!isNativeRuntime() || !isObject(document) || typeof document.creatorCatalogUrl !== 'string') return undefined
   const answer = fetchCatalogIndex(document.creatorCatalogUrl)
-  answer.catch(() => undefined) // told when it is awaited, unless the cards were refused before
+  answer.catch(() => undefined) // reported when it is awaited, unless the cards were refused before
   return answer
 }
 

@@ -106,7 +106,7 @@ const reports = new LruCache<PrerequisiteReport>(32, Infinity, 30_000)
 const inspections = new Gate(8)
 const share = shareRunning<PrerequisiteReport>()
 
-/** Answers a recent report unless `refresh` is set. Beyond eight inspections at once it fails instead of waiting. */
+/** Returns a recent report unless `refresh` is set. Beyond eight inspections at once it fails instead of waiting. */
 export const loadPrerequisites = async (
   request: PrerequisiteRequest,
   { refresh = false } = {},

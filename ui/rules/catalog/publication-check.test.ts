@@ -95,7 +95,7 @@ test.each<[string, boolean, object]>([
   ['an operation that no folder carries', false, { ...bundleRecipe, operations: [copy('copy-tree', 'other')] }],
 ])('%s: %s', (_, isSound, contract) => expect(isInstallationContract(contract)).toBe(isSound))
 
-test('20,000 operations are judged within the time that a test has', () => {
+test('checks 20,000 operations without quadratic time', () => {
   const files = Array.from({ length: 19_998 }, (_, i) => copy('copy-file', `pkg/folder ${i % 100}/file ${i}`))
   const operations = [...files, copy('copy-file', 'pkg/manifest.json'), copy('copy-file', 'pkg/layout.json')]
   expect(isInstallationContract({ ...recipeV1, operations })).toBe(true)

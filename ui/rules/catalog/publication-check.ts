@@ -1,5 +1,5 @@
-// The structure of a publication envelope. Its signature is the native side's affair; a document that fails here is
-// never offered for installing.
+// The structure of a publication envelope. The native side verifies its signature; a document that fails here is never
+// offered for installing.
 import * as v from 'valibot'
 import { isUuidAnyCase } from '../../lib/uuid'
 import { installationContract } from './install-contract'

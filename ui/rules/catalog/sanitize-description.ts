@@ -37,7 +37,7 @@ export const safeHttpsHref = (href: string): string | undefined => {
   return url?.hostname && !url.username && !url.password && !url.port ? url.href : undefined
 }
 
-/** Judged before any work is spent on the nodes. */
+/** Checked before any work is spent on the nodes. */
 const isTooComplex = (root: Node): boolean => {
   let visited = 0
   const exceeds = (node: Node, depth: number): boolean => {
@@ -69,8 +69,8 @@ const hasText = (nodes: readonly DescriptionNode[]): boolean =>
   nodes.some((node) => (typeof node === 'string' ? node.trim() !== '' : hasText(node.children)))
 
 /**
- * A parser opens formatting that was left open again in each paragraph: a few kilobytes could become millions of nodes.
- * Without attributes, which nobody needs here, it does so for three tags of a kind at most.
+ * The HTML parser reopens unclosed formatting elements in each paragraph: a few kilobytes could become millions of
+ * nodes. Without attributes, which are not needed here, it reopens at most three of a kind.
  */
 const withoutFormattingAttributes = (html: string): string =>
   html.replace(/<(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u)[\s/][^>]*(?:>|$)/gi, '<$1>')

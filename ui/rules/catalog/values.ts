@@ -20,7 +20,7 @@ export const isUnique = <Value>(values: Value[]): boolean => new Set(values).siz
 export const parseUrl = (address: string, base?: string): URL | undefined =>
   URL.canParse(address, base) ? new URL(address, base) : undefined
 
-// Ten thousand addresses are judged at once, and nearly all of them need no parser.
+// A fast path: ten thousand URLs are checked at once, and nearly all of them need no parser.
 const plainHttpsAddress = /^https:\/\/[a-z0-9-]+(?:\.[a-z0-9-]+)+\/[\w/.-]*$/
 
 export const httpsAddress = v.pipe(
@@ -32,7 +32,7 @@ export const httpsAddress = v.pipe(
   }),
 )
 
-/** The value when it follows the schema; judged up to its first fault. */
+/** The value when it follows the schema; validation stops at the first fault. */
 export const read = <Schema extends v.GenericSchema>(
   schema: Schema,
   value: unknown,

@@ -107,7 +107,7 @@ test('dependencies inform and never block; a conflict that is there blocks', asy
   })
 })
 
-test('a card is verified first; one that the index speaks against says why', async () => {
+test('a card is verified first; one that the index blocks says why', async () => {
   const [card] = (await makeCards({})) as [CatalogAddon]
   const message = (addon: CatalogAddon) => buildInstallPlan({ addon, installed: new Map() }).diagnostics[0]?.message
   expect(message(card)).toBe('Chargez la fiche avant de vérifier son installation.')
@@ -142,7 +142,7 @@ test.each<[string, (addon: CatalogAddon) => Partial<CatalogAddon>, string | unde
   expect(installBlockReason({ ...addon, ...change(addon) })).toBe(reason)
 })
 
-test('dependencies come first, and a circle is reported once', async () => {
+test('dependencies come first, and a cycle is reported once', async () => {
   const catalog = await makeAddons(
     { dependencies: [needs(2), needs(9)] },
     { dependencies: [needs(1), needs(3, false)] },

@@ -1,4 +1,4 @@
-/** How a running operation is told: its stage, its steps, and messages in the user's words. */
+/** How a running operation is shown: its stage, its steps, and messages in the user's words. */
 import type { InstallProgressEvent, InstallStage } from '../../bridge/records'
 import { formatFileSize } from '../../i18n/format'
 import { translate } from '../../i18n/translate'

@@ -9,7 +9,7 @@ export type SetupProgress = { status: SetupStatus; step: SetupStep }
 const storageKey = 'talvena-hub-setup-v1'
 let lastWritten: SetupProgress | undefined
 
-/** How far the first steps got; what this run wrote when the storage holds nothing valid. */
+/** How far the wizard got; what this run wrote when the storage holds nothing valid. */
 export const readSetupProgress = (): SetupProgress | undefined => {
   try {
     const { schema, status, step } = JSON.parse(readStored(storageKey) ?? 'null')

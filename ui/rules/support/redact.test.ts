@@ -36,7 +36,7 @@ test.each([
   expect(redactDiagnosticText(masked)).toBe(masked)
 })
 
-test('nesting beyond measure is masked', () => {
+test('excessive nesting is masked', () => {
   expect(redactDiagnosticText(`${'['.repeat(40)}"password"${']'.repeat(40)}`)).not.toContain('password')
 })
 
@@ -48,7 +48,7 @@ test.each([
   ['open /run/media/me/Disk/Community: denied', 'open [dossier masqué]'],
 ])('a report says less: %s', (text, masked) => expect(maskReportText(text)).toBe(masked))
 
-test('a long hostile text takes no longer than its length', () => {
+test('a long hostile text takes linear time', () => {
   const started = performance.now()
   for (const piece of ['a.', 'a-', '{', '"a', 'token', '://a', '@a.', '-----BEGIN ']) {
     redactDiagnosticText(piece.repeat(100_000 / piece.length))

@@ -16,7 +16,7 @@ type AddonCardProps = {
   running: boolean
 }
 
-/** Drawn again only when something of it changes: a key press in the search field must not wait for the whole page. */
+/** Memoised: a key press in the search field must not wait for the whole page to render. */
 export const AddonCard = memo(({ addon, installed, selected, queued, running }: AddonCardProps) => {
   return (
     <li className="addon-card" data-talv-simulator={addon.compatibility.map((id) => id.replace('-', '')).join(' ')}>

@@ -19,7 +19,7 @@ import { Icon } from '../../widgets/Icon'
 const SearchBox = memo(() => {
   const query = useHub((state) => state.catalogFilters.query)
   const clear = () => {
-    getSelection()?.removeAllRanges() // a field that is emptied around its caret has the whole window drawn anew
+    getSelection()?.removeAllRanges() // emptying a field around its caret repaints the whole window
     changeFilters({ query: '' })
     focusSearch()
   }

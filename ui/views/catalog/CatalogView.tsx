@@ -100,7 +100,7 @@ const AddonList = memo(({ shown, selectedId, installed, list }: AddonListProps) 
   return (
     <ul className="addon-list" ref={list}>
       {useCardsInTurn(shown).map((addon, place) => (
-        // a place keeps its elements: changing their texts is much quicker than making new ones
+        // keyed by position: updating texts is much quicker than creating elements
         <AddonCard
           key={place}
           addon={addon}

@@ -21,7 +21,7 @@ type Documentation = {
   busy?: string
 }
 
-/** Listing, opening and showing the folder share one counter: only the latest request may speak. */
+/** Listing, opening and revealing share one generation: only the latest request updates the state. */
 const useDocumentation = (installationId: string) => {
   const [state, setState] = useState<Documentation>({})
   const requests = useRef(new Generation()).current

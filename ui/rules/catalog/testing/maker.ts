@@ -8,7 +8,7 @@ type Call = { command: string; args: { request: { catalogUrl?: string; publicati
 export const serveCatalog = (first: Catalog) => {
   const maker = {
     catalog: first,
-    /** Answers instead of the display index. */
+    /** Returns instead of the display index. */
     answer: undefined as (() => Response) | undefined,
     /** Fails the next calls of the native side. */
     refusals: [] as { code: string; message: string }[],
