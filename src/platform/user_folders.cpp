@@ -33,8 +33,7 @@ void set_default_data_folders() {
   }
   ignore(create_folders(folder), "whoever needs the folder first says why there is none");
   const auto resolved = canonical_path(folder);
-  for (const char* const variable : {"LOCALAPPDATA", "APPDATA"})
-    setenv(variable, resolved.value_or(folder).c_str(), /*replace=*/0);
+  setenv("LOCALAPPDATA", resolved.value_or(folder).c_str(), /*replace=*/0);
 }
 
 Result<fs::path> resolve_operation_state_root() {

@@ -7,9 +7,9 @@
 
 namespace hub {
 
-/// Gives LOCALAPPDATA and APPDATA their Linux value where they are not set: $XDG_DATA_HOME or ~/.local/share, created
-/// when missing and free of links, since some folders are opened without following any. For main(), before any thread
-/// starts.
+/// Sets LOCALAPPDATA, if unset, to $XDG_DATA_HOME or ~/.local/share: created when missing and free of links, since some
+/// folders are opened without following any. APPDATA is never set: it marks an invented profile (see game_profile.hpp).
+/// For main(), before any thread starts.
 void set_default_data_folders();
 
 Result<fs::path> resolve_operation_state_root();

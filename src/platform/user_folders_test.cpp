@@ -28,10 +28,10 @@ TEST(UserFolders, TheDefaultIsCreatedAndFreeOfLinks) {
   fs::create_directory(folder / "real");
   fs::create_directory_symlink(folder / "real", folder / "home");
   const ScopedVariable home("HOME", (folder / "home").c_str()), data("XDG_DATA_HOME", "relative/is/ignored");
-  const ScopedVariable local("LOCALAPPDATA", nullptr), roaming("APPDATA", "/mine");
+  const ScopedVariable local("LOCALAPPDATA", nullptr), roaming("APPDATA", nullptr);
   set_default_data_folders();
   EXPECT_EQ(std::getenv("LOCALAPPDATA"), (folder / "real/.local/share").string());
-  EXPECT_STREQ(std::getenv("APPDATA"), "/mine");
+  EXPECT_FALSE(std::getenv("APPDATA"));
   EXPECT_TRUE(fs::is_directory(folder / "real/.local/share"));
 }
 

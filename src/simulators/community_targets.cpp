@@ -1,13 +1,13 @@
 #include "simulators/community_targets.hpp"
 
 #include <algorithm>
-#include <cstdlib>
-#include <initializer_list>
 #include <set>
 
 #include "base/digest.hpp"
 #include "base/limits.hpp"
 #include "platform/files.hpp"
+#include "platform/game_profile.hpp"
+#include "platform/letter_case.hpp"
 #include "simulators/logical_target.hpp"
 
 namespace hub {
@@ -17,62 +17,48 @@ namespace {
 struct Edition {
   std::string_view simulator_id, label;
   const char* variable;
-  std::initializer_list<std::string_view> folders;
+  std::string_view folder, steam_app;
 };
-const Edition editions[]{
-    {"msfs-2020",
-     "MSFS 2020 Microsoft Store",
-     "LOCALAPPDATA",
-     {"Packages", "Microsoft.FlightSimulator_8wekyb3d8bbwe", "LocalCache"}},
-    {"msfs-2020", "MSFS 2020 Steam", "APPDATA", {"Microsoft Flight Simulator"}},
-    {"msfs-2024",
-     "MSFS 2024 Microsoft Store",
-     "LOCALAPPDATA",
-     {"Packages", "Microsoft.Limitless_8wekyb3d8bbwe", "LocalCache"}},
-    {"msfs-2024", "MSFS 2024 Steam", "APPDATA", {"Microsoft Flight Simulator 2024"}},
+constexpr Edition editions[]{
+    {"msfs-2020", "MSFS 2020 Microsoft Store", "LOCALAPPDATA",
+     "Packages/Microsoft.FlightSimulator_8wekyb3d8bbwe/LocalCache"},
+    {"msfs-2020", "MSFS 2020 Steam", "APPDATA", "Microsoft Flight Simulator", "1250410"},
+    {"msfs-2024", "MSFS 2024 Microsoft Store", "LOCALAPPDATA", "Packages/Microsoft.Limitless_8wekyb3d8bbwe/LocalCache"},
+    {"msfs-2024", "MSFS 2024 Steam", "APPDATA", "Microsoft Flight Simulator 2024", "2537590"},
 };
 
 bool belongs_to(const CommunityFolderKind& kind, const Edition& edition) {
   return simulator_of_logical_target(kind.logical_target) == edition.simulator_id;
 }
 
-/// Finds a name in any letter case. The exact name wins; when two others fit, none is taken.
-fs::path child_in_any_case(const fs::path& folder, std::string_view name) {
-  auto exact = folder / name;
-  if (is_present(exact)) return exact;
-  const auto entries = list_folder(folder);
-  if (!entries) return exact;
-  const auto fits = [wanted = to_lower(name)](const FolderEntry& entry) { return to_lower(entry.name) == wanted; };
-  if (std::ranges::count_if(*entries, fits) != 1) return exact;
-  return folder / std::ranges::find_if(*entries, fits)->name;
+/// An edition whose user profile was found.
+struct Location {
+  const Edition& edition;
+  GameProfile profile;
+  fs::path folder;
+};
+
+std::vector<Location> find_locations() {
+  std::vector<Location> locations;
+  for (const auto& edition : editions)
+    if (const auto profile = find_game_profile(edition.variable, edition.steam_app))
+      locations.push_back({edition, *profile, child_in_any_case(profile->folder, edition.folder)});
+  return locations;
 }
 
-std::optional<fs::path> folder_of(const Edition& edition) {
-  const char* const base = std::getenv(edition.variable);
-  if (!base) return {};
-  fs::path folder = base;
-  for (const auto name : edition.folders) folder = child_in_any_case(folder, name);
-  return folder;
-}
-
-/// The packages folder that a UserCfg.opt names, taken from the first line that fits.
-std::optional<fs::path> read_packages_path(std::string_view config) {
-  while (!config.empty()) {
+/// The packages folder that UserCfg.opt names, taken from the first line that fits.
+std::optional<fs::path> configured_packages_folder(const Location& location) {
+  const auto file = read_file(child_in_any_case(location.folder, "UserCfg.opt"), limits::simulator_config);
+  if (!file || !is_valid_utf8(*file)) return {};
+  for (std::string_view config = *file; !config.empty();) {
     const auto end = std::min(config.find('\n'), config.size());
     const auto line = trim_white_space(config.substr(0, end));
     config.remove_prefix(std::min(end + 1, config.size()));
     const auto first = line.find('"'), last = line.rfind('"');
-    if (!line.starts_with("InstalledPackagesPath") || first == last) continue;
-    const fs::path path = line.substr(first + 1, last - first - 1);
-    return path.is_absolute() ? std::optional(path) : std::nullopt;
+    if (line.starts_with("InstalledPackagesPath") && first != last)
+      return path_from_game(location.profile, line.substr(first + 1, last - first - 1));
   }
   return {};
-}
-
-std::optional<fs::path> configured_packages_folder(const fs::path& edition_folder) {
-  const auto config = read_file(child_in_any_case(edition_folder, "UserCfg.opt"), limits::simulator_config);
-  if (!config || !is_valid_utf8(*config)) return {};
-  return read_packages_path(*config);
 }
 
 constexpr std::string_view known_path = "known-path", user_config = "user-cfg";
@@ -105,12 +91,12 @@ bool has_name_of(const fs::path& canonical, std::string_view logical_target) {
   return ascii_case_insensitive_equals(canonical.filename().string(), kind->folder_name);
 }
 
-std::vector<Candidate> default_candidates() {
+std::vector<Candidate> default_candidates(const std::vector<Location>& locations) {
   std::vector<Candidate> candidates;
   for (const auto& kind : community_folder_kinds)
-    for (const auto& edition : editions)
-      if (const auto folder = belongs_to(kind, edition) ? folder_of(edition) : std::nullopt)
-        candidates.push_back(candidate(edition, kind, child_in_any_case(*folder, "Packages"), known_path));
+    for (const auto& [edition, profile, folder] : locations)
+      if (belongs_to(kind, edition))
+        candidates.push_back(candidate(edition, kind, child_in_any_case(folder, "Packages"), known_path));
   return candidates;
 }
 
@@ -126,15 +112,16 @@ void drop_empty_default_target(std::vector<Candidate>& candidates, const Candida
   });
 }
 
-std::vector<Candidate> configured_candidates(std::vector<Candidate> candidates, bool prune_empty_defaults) {
-  for (const auto& edition : editions) {
-    const auto folder = folder_of(edition);
-    const auto packages = folder ? configured_packages_folder(*folder) : std::nullopt;
+std::vector<Candidate> find_candidates(bool prune_empty_defaults) {
+  const auto locations = find_locations();
+  auto candidates = default_candidates(locations);
+  for (const auto& location : locations) {
+    const auto packages = configured_packages_folder(location);
     if (!packages) continue;
     for (const auto& kind : community_folder_kinds) {
-      if (!belongs_to(kind, edition)) continue;
-      auto found = candidate(edition, kind, *packages, user_config);
-      if (prune_empty_defaults) drop_empty_default_target(candidates, found, *folder);
+      if (!belongs_to(kind, location.edition)) continue;
+      auto found = candidate(location.edition, kind, *packages, user_config);
+      if (prune_empty_defaults) drop_empty_default_target(candidates, found, location.folder);
       candidates.push_back(std::move(found));
     }
   }
@@ -156,7 +143,7 @@ Result<void> validate(Candidate& candidate) {
 }  // namespace
 
 Result<std::vector<CommunityTarget>> detect_community_targets(bool prune_empty_defaults) {
-  auto candidates = configured_candidates(default_candidates(), prune_empty_defaults);
+  auto candidates = find_candidates(prune_empty_defaults);
   for (auto& candidate : candidates) TRY(validate(candidate));
 
   // A folder that is reached in two ways is shown once, as the simulator's own configuration names it.

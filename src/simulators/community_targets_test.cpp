@@ -49,7 +49,8 @@ TEST_F(CommunityTargets, NameTheFoldersOfAllEditions) {
                 compute_community_target_token("msfs-2020", community.string()) + "\"}");
   EXPECT_EQ(*detect_community_targets(), *targets);
 
-  const ScopedVariable no_local("LOCALAPPDATA", nullptr), no_roaming("APPDATA", nullptr);
+  const ScopedVariable no_local("LOCALAPPDATA", nullptr), no_roaming("APPDATA", nullptr),
+      home("HOME", folder_.path().c_str());
   EXPECT_EQ(detected(), "0");
 }
 
