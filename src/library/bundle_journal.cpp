@@ -7,17 +7,15 @@
 #include "base/path_rules.hpp"
 #include "base/uuid.hpp"
 #include "operations/managed_folder.hpp"
-#include "operations/operation_journal.hpp"
 
 namespace hub {
 namespace {
 
-constexpr std::string_view file_name = "bundle-journal.json";
-
 constexpr std::pair<std::string_view, std::string_view> known_stages[] = {
-    {"install", "prepared"},   {"install", "backups-created"}, {"install", "deploying"},
-    {"install", "committed"},  {"uninstall", "prepared"},      {"uninstall", "moving-managed-files"},
-    {"uninstall", "committed"}};
+    {journal_kind::install, journal_stage::prepared},   {journal_kind::install, journal_stage::backups_created},
+    {journal_kind::install, journal_stage::deploying},  {journal_kind::install, journal_stage::committed},
+    {journal_kind::uninstall, journal_stage::prepared}, {journal_kind::uninstall, journal_stage::moving_managed_files},
+    {journal_kind::uninstall, journal_stage::committed}};
 
 Result<void> check_journal(const BundleOperationJournal& journal, const fs::path& bundle_folder) {
   const auto folder_id = parse_uuid(bundle_folder.filename().native());
@@ -40,7 +38,7 @@ Result<void> check_folder_name(std::string_view name, std::string_view prefix, s
 
 /// Returns the lower-cased names.
 Result<std::set<std::string>> check_entries(const BundleOperationJournal& journal) {
-  const bool uninstall = journal.operation_kind == "uninstall";
+  const bool uninstall = journal.operation_kind == journal_kind::uninstall;
   std::set<std::string> names;
   for (const auto& entry : journal.entries) {
     TRY(validate_package_name(entry.package_name));
@@ -85,7 +83,7 @@ Result<void> write_bundle_operation_journal(const fs::path& bundle_folder, Bundl
     return fail("The bundle journal exceeds the native size limit.");
   const auto place = rest.rfind(",\n  \"updatedAt\"");
   return publish_file(
-      bundle_folder, file_name,
+      bundle_folder, bundle_journal_name,
       {std::string_view(rest).substr(0, place), journal.baseline_text, std::string_view(rest).substr(place)},
       {.create = "Unable to create bundle journal: ",
        .write = "Unable to write bundle journal: ",
@@ -94,15 +92,13 @@ Result<void> write_bundle_operation_journal(const fs::path& bundle_folder, Bundl
 }
 
 Result<void> clear_bundle_operation_journal(const fs::path& bundle_folder) {
-  if (!is_present(bundle_folder / file_name)) return {};
-  return remove_file(bundle_folder / file_name).or_say("Unable to clear bundle journal: ");
+  return remove_file_if_present(bundle_folder / bundle_journal_name).or_say("Unable to clear bundle journal: ");
 }
 
 Result<std::optional<BundleOperationJournal>> read_bundle_operation_journal(const fs::path& bundle_folder) {
-  const auto file = bundle_folder / file_name;
-  const auto status = inspect(file);
-  if (!status && is_not_found(status.error())) return std::nullopt;
-  TRY(Result(status).or_say("Unable to inspect interrupted bundle journal: "));
+  const auto file = bundle_folder / bundle_journal_name;
+  TRY(const auto status, inspect_if_present(file).or_say("Unable to inspect interrupted bundle journal: "));
+  if (!status) return std::nullopt;
   if (status->kind != EntryKind::file) return fail("Interrupted bundle journal must be a regular file.");
   if (status->size > limits::bundle_journal) return fail("Interrupted bundle journal exceeds the native size limit.");
   TRY(const auto text, read_file(file, limits::bundle_journal).or_say("Unable to read interrupted bundle journal: "));

@@ -2,10 +2,12 @@
 // The journal of an operation on all packages of one add-on in one Community folder, which succeeds or fails as a
 // whole. Its writer and its reader hold the lock of the bundle's operation folder, in which it lies.
 
-#include "platform/files.hpp"
+#include "operations/operation_journal.hpp"
 #include "registry/records.hpp"
 
 namespace hub {
+
+inline constexpr std::string_view bundle_journal_name = "bundle-journal.json";
 
 struct BundleOperationEntry {
   std::string package_name;
@@ -22,8 +24,8 @@ struct BundleOperationJournal {
   std::string schema_version = "talvena-bundle-operation-journal-1";
   std::string operation_id;
   std::string addon_id;
-  std::string operation_kind;  // install, uninstall
-  std::string stage;           // prepared, backups-created, deploying, committed; moving-managed-files
+  std::string operation_kind;  // a journal_kind
+  std::string stage;           // a journal_stage
   std::vector<BundleOperationEntry> entries;
   std::optional<std::vector<NativeRegistryEntry>> registry_baseline;  // the records before the operation
   std::string updated_at;

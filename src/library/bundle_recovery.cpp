@@ -31,15 +31,10 @@ Result<EntryFolders> folders_of(const fs::path& community, const BundleOperation
   TRY(folders.staging, journal_child_path(community, entry.staging_name, staging_prefix));
   if (entry.backup_name) {
     TRY(auto backup, journal_child_path(community, *entry.backup_name, backup_prefix));
-    if (is_present(backup)) folders.backup = std::move(backup);
+    TRY(const bool exists, has_community_subdirectory(community, backup));
+    if (exists) folders.backup = std::move(backup);
   }
   return folders;
-}
-
-Result<void> move_back(const fs::path& community, const fs::path& from, const fs::path& package,
-                       std::string_view what) {
-  TRY(resolve_community_subdirectory(community, from));
-  return move_no_replace(from, package).or_say(what);
 }
 
 /// A copy may have been interrupted.
@@ -65,18 +60,13 @@ bool holds_only_own_work(const fs::path& folder, const std::vector<std::string>&
          });
 }
 
-/// What has come into the place of a package since the interruption belongs to the user.
-Result<void> keep_aside(const fs::path& community, const fs::path& package, std::string_view what) {
-  TRY(move_folder_to_quarantine(community, package.filename().native()).or_say(what));
-  return {};
-}
-
+/// What has come into the place of a package since the interruption belongs to the user, and goes to quarantine.
 Result<void> clear_place(const fs::path& community, const fs::path& package, const fs::path& original,
                          std::string_view what) {
-  if (!is_present(package)) return {};
-  TRY(resolve_community_subdirectory(community, package));
-  if (!holds_only_own_work(package, {}, original)) return keep_aside(community, package, what);
-  return remove_tree(package).or_say(what);
+  TRY(const bool exists, has_community_subdirectory(community, package));
+  if (!exists) return {};
+  return (holds_only_own_work(package, {}, original) ? remove_tree(package) : quarantine_if_present(package))
+      .or_say(what);
 }
 
 /// Moved aside first: a half-deleted folder in the package's place could no longer be told from somebody else's.
@@ -84,49 +74,41 @@ Result<void> remove_deployed_package(const fs::path& community, const EntryFolde
   constexpr std::string_view what = "Unable to remove deployed bundle package: ";
   const auto managed = read_managed_file_manifest(folders.package, name);
   if (!managed || !holds_only_own_work(folders.package, *managed, folders.backup))
-    return keep_aside(community, folders.package, what);
+    return quarantine_if_present(folders.package).or_say(what);
   TRY(remove_community_subdirectory(community, folders.staging, what));
   return move_no_replace(folders.package, folders.staging).or_say(what);  // whose removal follows
 }
 
+/// A manifest that is absent or damaged says no. One that cannot be read says nothing, which is a failure.
+Result<bool> was_deployed_by(std::string_view operation_id, const fs::path& package) {
+  constexpr std::string_view what = "Unable to read deployed bundle manifest: ";
+  const auto file = package / install_manifest_name;
+  TRY(const auto status, inspect_if_present(file).or_say(what));
+  if (!status || status->kind != EntryKind::file || status->size > limits::install_manifest) return false;
+  TRY(const auto text, read_file(file, limits::install_manifest).or_say(what));
+  const auto manifest = parse_json(text);
+  const auto* const deployed_by = manifest ? manifest->find<std::string>("bundleOperationId") : nullptr;
+  return deployed_by && *deployed_by == operation_id;
+}
+
 Result<void> roll_back_package(const fs::path& community, const EntryFolders& folders, const std::string& name,
                                bool is_new, std::string_view operation_id) {
-  if (is_present(folders.package)) {
-    TRY(resolve_community_subdirectory(community, folders.package));
-    const auto manifest = read_optional_json_document(folders.package / install_manifest_name);
-    const auto* const deployed_by = manifest ? manifest->find("bundleOperationId") : nullptr;
-    // With its backup gone or not yet made, the previous package itself stands here.
-    if ((is_new || folders.backup) && deployed_by && *deployed_by == Json(operation_id))
-      TRY(remove_deployed_package(community, folders, name));
+  TRY(const bool exists, has_community_subdirectory(community, folders.package));
+  // With its backup gone or not yet made, the previous package itself stands here.
+  if (exists && (is_new || folders.backup)) {
+    TRY(const bool deployed, was_deployed_by(operation_id, folders.package));
+    if (deployed) TRY(remove_deployed_package(community, folders, name));
     else if (folders.backup)
       return fail("Refusing to roll back bundle package changed outside this operation: {}", name);
   }
   if (!folders.backup) return {};
-  return move_back(community, *folders.backup, folders.package, "Unable to restore bundle package backup: ");
+  return move_no_replace(*folders.backup, folders.package).or_say("Unable to restore bundle package backup: ");
 }
 
 Result<void> roll_back_retired_package(const fs::path& community, const EntryFolders& folders) {
   if (!folders.backup) return {};
   TRY(clear_place(community, folders.package, *folders.backup, "Unable to remove partially retired bundle package: "));
-  return move_back(community, *folders.backup, folders.package, "Unable to restore retired bundle package backup: ");
-}
-
-Result<void> finish_install(const fs::path& community, const std::vector<BundleOperationEntry>& entries) {
-  for (const auto& entry : entries) {
-    TRY(const auto folders, folders_of(community, entry, installing_prefix));
-    if (folders.backup)
-      TRY(remove_community_subdirectory(community, *folders.backup, "Unable to finalize recovered bundle backup: "));
-    TRY(remove_community_subdirectory(community, folders.staging, "Unable to finalize recovered bundle staging: "));
-  }
-  return {};
-}
-
-Result<void> finish_uninstall(const fs::path& community, const std::vector<BundleOperationEntry>& entries) {
-  for (const auto& entry : entries) {
-    TRY(const auto folders, folders_of(community, entry, uninstall_prefix));
-    TRY(remove_community_subdirectory(community, folders.staging, "Unable to finalize recovered bundle uninstall: "));
-  }
-  return remove_native_registry_entries_for_packages(package_names(entries), community);
+  return move_no_replace(*folders.backup, folders.package).or_say("Unable to restore retired bundle package backup: ");
 }
 
 /// Whether all packages that belong to the same add-on stand in the folder.
@@ -153,9 +135,10 @@ Result<std::vector<NativeRegistryEntry>> read_recovered_bundle_install_manifests
   std::vector<NativeRegistryEntry> entries;
   for (const auto& name : names) {
     const auto folder = community / name;
-    if (!is_present(folder)) continue;
-    TRY(resolve_community_subdirectory(community, folder));
-    if (!is_present(folder / install_manifest_name)) continue;
+    TRY(has_community_subdirectory(community, folder));
+    TRY(const bool managed,
+        path_exists(folder / install_manifest_name).or_say("Unable to inspect recovered package: "));
+    if (!managed) continue;
     TRY(const auto manifest, read_bounded_json_file(folder / install_manifest_name, limits::install_manifest,
                                                     "Recovered Talvena install manifest"));
     TRY(auto entry, registry_entry_from_install_manifest({.community = community,
@@ -198,6 +181,22 @@ Result<void> rebuild_registry_records(const fs::path& community, const std::vect
   return apply_bundle_registry_baseline(names, community, std::move(records));
 }
 
+/// The operation has taken effect, so only a folder that cannot be inspected is a failure.
+Result<void> finish_committed_bundle(const fs::path& community, const BundleOperationJournal& journal) {
+  const bool install = journal.operation_kind == journal_kind::install;
+  std::vector<fs::path> leftovers;
+  for (const auto& entry : journal.entries) {
+    TRY(const auto folders, folders_of(community, entry, install ? installing_prefix : uninstall_prefix));
+    if (folders.backup) leftovers.push_back(*folders.backup);
+    leftovers.push_back(folders.staging);
+  }
+  TRY(dispose_of_backups(community, leftovers));
+  ignore(install ? rebuild_registry_records(community, journal.entries)
+                 : remove_native_registry_entries_for_packages(package_names(journal.entries), community),
+         "the next listing corrects the registry");
+  return {};
+}
+
 Result<void> recover_locked_bundle(const fs::path& community, const fs::path& bundle_folder) {
   const auto operation_id = fmt::format("startup-bundle-recovery-{}", unix_milliseconds());
   TRY(const auto bundle_lock, acquire_operation_lock(bundle_folder, operation_id));
@@ -211,9 +210,8 @@ Result<void> recover_locked_bundle(const fs::path& community, const fs::path& bu
 Result<std::vector<fs::path>> list_bundle_folders(const fs::path& community) {
   TRY(const auto target_folder, target_operation_folder(community));
   const auto states = target_folder / bundle_states_folder;
-  const auto status = inspect(states);
-  if (!status && is_not_found(status.error())) return std::vector<fs::path>();
-  TRY(Result(status).or_say("Unable to inspect bundle recovery state folder: "));
+  TRY(const auto status, inspect_if_present(states).or_say("Unable to inspect bundle recovery state folder: "));
+  if (!status) return std::vector<fs::path>();
   TRY(const auto root, resolve_operation_state_root());
   if (is_present(root)) TRY(require_real_directory(root, "operation state root"));
   TRY(require_real_directory(target_folder, "target operation state folder"));
@@ -233,10 +231,9 @@ Result<void> recover_bundles_in(const fs::path& community) {
   TRY(require_real_directory(community, "Community recovery target"));
   TRY(const auto folders, list_bundle_folders(community));
   for (const auto& folder : folders) {
-    const auto status = inspect(folder / "bundle-journal.json");
-    if (!status && is_not_found(status.error())) continue;
-    TRY(Result(status).or_say("Unable to inspect bundle recovery journal: "));
-    TRY(recover_locked_bundle(community, folder));
+    TRY(const auto journal,
+        inspect_if_present(folder / bundle_journal_name).or_say("Unable to inspect bundle recovery journal: "));
+    if (journal) TRY(recover_locked_bundle(community, folder));
   }
   return {};
 }
@@ -261,16 +258,12 @@ Result<void> recover_interrupted_bundle_operations(const std::vector<CommunityTa
 Result<void> recover_bundle_operation(const fs::path& community, const fs::path& bundle_folder) {
   TRY(const auto journal, read_bundle_operation_journal(bundle_folder));
   if (!journal) return {};
-  const bool install = journal->operation_kind == "install";
-  if (journal->stage != "committed") {
-    if (install) TRY(roll_back_bundle_packages(community, *journal));
+  if (journal->stage == journal_stage::committed) {
+    TRY(finish_committed_bundle(community, *journal));
+  } else {
+    if (journal->operation_kind == journal_kind::install) TRY(roll_back_bundle_packages(community, *journal));
     else TRY(restore_bundle_uninstall_backup(community, journal->entries));
     TRY(restore_bundle_registry_records(community, *journal));
-  } else if (install) {
-    TRY(finish_install(community, journal->entries));
-    TRY(rebuild_registry_records(community, journal->entries));
-  } else {
-    TRY(finish_uninstall(community, journal->entries));
   }
   return clear_bundle_operation_journal(bundle_folder);
 }
@@ -291,9 +284,10 @@ Result<void> restore_bundle_uninstall_backup(const fs::path& community,
                                              const std::vector<BundleOperationEntry>& entries) {
   for (const auto& entry : entries | std::views::reverse) {
     TRY(const auto folders, folders_of(community, entry, uninstall_prefix));
-    if (!is_present(folders.staging)) continue;  // never moved
+    TRY(const bool moved, has_community_subdirectory(community, folders.staging));
+    if (!moved) continue;
     TRY(clear_place(community, folders.package, folders.staging, "Unable to remove partial bundle uninstall output: "));
-    TRY(move_back(community, folders.staging, folders.package, "Unable to restore bundle uninstall backup: "));
+    TRY(move_no_replace(folders.staging, folders.package).or_say("Unable to restore bundle uninstall backup: "));
   }
   return {};
 }

@@ -140,6 +140,7 @@ Result<void> update(const fs::path& data) {
     }
     journal.entries.push_back(std::move(entry));
   }
+  TRY(flush_volume(place.community));
   TRY(write_bundle_operation_journal(place.state, journal));
   if (auto deployed = deploy(place, journal); !deployed) {
     TRY(roll_back_bundle_packages(place.community, journal));
@@ -147,9 +148,7 @@ Result<void> update(const fs::path& data) {
     TRY(clear_bundle_operation_journal(place.state));
     return deployed;
   }
-  for (const auto& entry : journal.entries)
-    if (entry.backup_name) TRY(remove_tree(place.community / *entry.backup_name));
-  return clear_bundle_operation_journal(place.state);
+  return recover_bundle_operation(place.community, place.state);
 }
 
 Result<void> uninstall(const fs::path& data) {
@@ -184,8 +183,7 @@ Result<void> uninstall(const fs::path& data) {
     TRY(clear_bundle_operation_journal(place.state));
     return moved;
   }
-  for (const auto& entry : journal.entries) TRY(remove_tree(place.community / entry.staging_name));
-  return clear_bundle_operation_journal(place.state);
+  return recover_bundle_operation(place.community, place.state);
 }
 
 /// The start of the Hub, then the next operation on the same packages.
@@ -215,7 +213,6 @@ CrashScenario scenario(Result<void> (*operation)(const fs::path&), const std::st
             const std::string before = "A/of-1=1 A/user/notes.txt=of A C/of-1=1 C/user/notes.txt=of C | A 1 | C 1 ";
             EXPECT_THAT(state_of(data), testing::AnyOf(ending == Ending::succeeded ? after : before, after));
             EXPECT_FALSE(is_present(Place(data).state / "bundle-journal.json"));
-            EXPECT_FALSE(is_present(data / "_talvena-quarantine"));
           }};
 }
 

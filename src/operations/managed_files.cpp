@@ -49,8 +49,6 @@ class ParentFolders {
 
 /// The same content has already come back: the copy in the backup is one too many.
 Result<void> drop_identical_copy(const fs::path& source, const fs::path& destination, const std::string& path) {
-  TRY(const auto status, inspect(destination).or_say("Unable to inspect rollback destination: "));
-  if (status.kind != EntryKind::file) return fail("Unsafe rollback destination: {}.", path);
   TRY(const auto kept, hash_file_with_size(source));
   TRY(const auto found, hash_file_with_size(destination));
   if (kept.sha256 != found.sha256) return fail("Cannot recover managed file because destination changed: {}.", path);
@@ -119,7 +117,8 @@ Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, con
 
 Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs::path& package_folder) {
   TRY(require_real_directory(backup, "rollback backup"));
-  if (!is_present(package_folder)) {
+  TRY(const bool exists, path_exists(package_folder).or_say("Unable to inspect recovered package: "));
+  if (!exists) {
     TRY(require_real_directory(package_folder.parent_path(), "Community target"));
     TRY(create_folder(package_folder).or_say("Unable to recreate package directory: "));
   }
@@ -131,7 +130,9 @@ Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs:
     TRY(parents.prepare(source, destination));
     TRY(const auto status, inspect(source).or_say("Unable to inspect rollback source: "));
     if (status.kind != EntryKind::file) return fail("Unsafe rollback source: {}.", file.path);
-    if (is_present(destination)) {
+    TRY(const auto taken, inspect_if_present(destination).or_say("Unable to inspect rollback destination: "));
+    if (taken) {
+      if (taken->kind != EntryKind::file) return fail("Unsafe rollback destination: {}.", file.path);
       TRY(drop_identical_copy(source, destination, file.path));
       continue;
     }
@@ -142,9 +143,9 @@ Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs:
 }
 
 Result<void> remove_empty_package_directories(const fs::path& folder) {
-  if (!is_present(folder)) return {};
-  TRY(const auto status, inspect(folder).or_say("Unable to inspect cleanup path: "));
-  if (status.kind != EntryKind::folder) return fail("Refusing to traverse a linked cleanup path.");
+  TRY(const auto status, inspect_if_present(folder).or_say("Unable to inspect cleanup path: "));
+  if (!status) return {};
+  if (status->kind != EntryKind::folder) return fail("Refusing to traverse a linked cleanup path.");
   std::vector<fs::path> folders;  // each before those inside it
   TRY(collect_folders(folder, folders));
   for (auto inner = folders.rbegin(); inner != folders.rend(); ++inner) {
@@ -159,11 +160,10 @@ Result<void> discard_failed_deploy(const fs::path& package_folder, const std::op
   const auto community = package_folder.parent_path();
   TRY(require_real_directory(community, "Community target"));
   TRY(remove_community_subdirectory(community, staging, "Unable to clear failed staging folder: "));
-  if (inspect(package_folder))
-    TRY(move_folder_to_quarantine(community, package_folder.filename().native())
-            .or_say("Unable to remove failed deployed package: "));
-  if (!backup || !is_present(*backup)) return {};
-  TRY(resolve_community_subdirectory(community, *backup));
+  TRY(quarantine_if_present(package_folder).or_say("Unable to remove failed deployed package: "));
+  if (!backup) return {};
+  TRY(const bool has_backup, has_community_subdirectory(community, *backup));
+  if (!has_backup) return {};
   return move_no_replace(*backup, package_folder).or_say("Unable to restore previous package: ");
 }
 

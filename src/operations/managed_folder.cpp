@@ -62,10 +62,15 @@ Result<void> resolve_community_subdirectory(const fs::path& root, const fs::path
   return {};
 }
 
+Result<bool> has_community_subdirectory(const fs::path& root, const fs::path& folder) {
+  TRY(const bool exists, path_exists(folder).or_say("Unable to inspect Community subdirectory: "));
+  if (exists) TRY(resolve_community_subdirectory(root, folder));
+  return exists;
+}
+
 Result<void> remove_community_subdirectory(const fs::path& root, const fs::path& folder, std::string_view what) {
-  if (!is_present(folder)) return {};
-  TRY(resolve_community_subdirectory(root, folder));
-  return remove_tree(folder).or_say(what);
+  TRY(const bool exists, has_community_subdirectory(root, folder));
+  return exists ? remove_tree(folder).or_say(what) : Result<void>();
 }
 
 Result<ResolvedPackageFolder> resolve_existing_package_folder(const fs::path& community_folder,

@@ -20,6 +20,9 @@ Result<void> create_managed_directory(const fs::path& root, const fs::path& targ
 /// Succeeds when the folder lies in the root, and all levels between them are real folders.
 Result<void> resolve_community_subdirectory(const fs::path& root, const fs::path& folder);
 
+/// The same for a folder that may be absent: false then. One that cannot be inspected is a failure.
+Result<bool> has_community_subdirectory(const fs::path& root, const fs::path& folder);
+
 /// Deletes such a folder recursively; a missing one is no failure. `what` prefixes the error.
 Result<void> remove_community_subdirectory(const fs::path& root, const fs::path& folder, std::string_view what);
 

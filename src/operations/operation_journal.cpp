@@ -7,7 +7,7 @@ namespace hub {
 
 Result<void> write_operation_journal(const fs::path& folder, const DurableOperationJournal& journal) {
   TRY(create_folders(folder).or_say("Unable to create operation journal folder: "));
-  return publish_file(folder, "journal.json", write_record(journal, Layout::indented),
+  return publish_file(folder, operation_journal_name, write_record(journal, Layout::indented),
                       {.create = "Unable to create operation journal: ",
                        .write = "Unable to write operation journal: ",
                        .flush = "Unable to flush operation journal: ",
@@ -15,9 +15,7 @@ Result<void> write_operation_journal(const fs::path& folder, const DurableOperat
 }
 
 Result<void> clear_operation_journal(const fs::path& folder) {
-  const auto file = folder / "journal.json";
-  if (!is_present(file)) return {};
-  return remove_file(file).or_say("Unable to clear operation journal: ");
+  return remove_file_if_present(folder / operation_journal_name).or_say("Unable to clear operation journal: ");
 }
 
 Result<fs::path> allocate_temporary_operation_folder(const fs::path& community_folder, std::string_view prefix,

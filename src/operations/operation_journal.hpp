@@ -12,12 +12,34 @@
 
 namespace hub {
 
+namespace journal_kind {
+inline constexpr char install[] = "install";  // also an update or a repair
+inline constexpr char uninstall[] = "uninstall";
+}  // namespace journal_kind
+
+/// In the order in which they are reached:
+///   install of a package:    prepared, backup_created, deploying, deployed
+///   uninstall of a package:  moving_managed_files, committed
+///   install of a bundle:     prepared, backups_created, deploying, committed
+///   uninstall of a bundle:   prepared, moving_managed_files, committed
+namespace journal_stage {
+inline constexpr char prepared[] = "prepared";
+inline constexpr char backup_created[] = "backup-created";
+inline constexpr char backups_created[] = "backups-created";
+inline constexpr char deploying[] = "deploying";
+inline constexpr char deployed[] = "deployed";
+inline constexpr char moving_managed_files[] = "moving-managed-files";
+inline constexpr char committed[] = "committed";
+}  // namespace journal_stage
+
+inline constexpr std::string_view operation_journal_name = "journal.json";
+
 struct DurableOperationJournal {
   std::string schema_version = "talvena-operation-journal-1";
   std::string operation_id;
-  std::string operation_kind;  // install, uninstall
+  std::string operation_kind;  // a journal_kind
   std::string package_name;
-  std::string stage;  // prepared, backup-created, deploying, deployed; moving-managed-files, committed
+  std::string stage;  // a journal_stage
   std::optional<std::string> staging_name;
   std::optional<std::string> backup_name;
   std::string updated_at;

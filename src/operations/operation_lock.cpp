@@ -48,9 +48,7 @@ Result<OperationLock> acquire_operation_lock(const fs::path& state_folder, std::
   TRY(create_folders(state_folder).or_say("Unable to create operation state folder: "));
   TRY(require_real_directory(state_folder, "operation state folder"));
   const auto file = state_folder / "operation.lock";
-  const auto status = inspect(file);
-  if (!status && !is_not_found(status.error()))
-    TRY(Result(status).or_say("Unable to inspect package operation lock: "));
+  TRY(const auto status, inspect_if_present(file).or_say("Unable to inspect package operation lock: "));
   if (status && status->kind != EntryKind::file) return fail("Package operation lock must be a regular file.");
 
   auto lock = FileLock::try_now(file, LockMode::exclusive);
@@ -60,8 +58,7 @@ Result<OperationLock> acquire_operation_lock(const fs::path& state_folder, std::
 
   // Emptied only now: a refused attempt leaves the record of the one who holds the lock.
   const OperationLockRecord record{.operation_id = std::string(operation_id)};
-  TRY(held.file().truncate(0).or_say("Unable to reset package operation lock: "));
-  TRY(held.file().write(write_record(record)).or_say("Unable to persist operation lock: "));
+  if (held.file().truncate(0)) ignore(held.file().write(write_record(record)), "a full disk must not stop a recovery");
   return held;
 }
 

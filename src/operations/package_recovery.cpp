@@ -14,7 +14,8 @@ namespace {
 
 struct InterruptedFolders {
   fs::path community, package;
-  std::optional<fs::path> staging, backup;
+  std::optional<fs::path> staging;
+  std::optional<fs::path> backup;  // only when it exists
 };
 
 Result<DurableOperationJournal> read_journal(const fs::path& file, std::string_view package_name) {
@@ -33,8 +34,10 @@ Result<InterruptedFolders> recorded_folders(const fs::path& community, const Dur
     TRY(folders.staging, journal_child_path(community, *journal.staging_name, installing_prefix));
   }
   if (journal.backup_name) {
-    const auto prefix = journal.operation_kind == "uninstall" ? uninstall_prefix : backup_prefix;
-    TRY(folders.backup, journal_child_path(community, *journal.backup_name, prefix));
+    const auto prefix = journal.operation_kind == journal_kind::uninstall ? uninstall_prefix : backup_prefix;
+    TRY(auto backup, journal_child_path(community, *journal.backup_name, prefix));
+    TRY(const bool exists, has_community_subdirectory(community, backup));
+    if (exists) folders.backup = std::move(backup);
   }
   return folders;
 }
@@ -42,14 +45,14 @@ Result<InterruptedFolders> recorded_folders(const fs::path& community, const Dur
 /// The stage may be older than what stands on the disk, so the folders decide: folders move as a whole, and a new
 /// version brings its install manifest with it.
 Result<void> recover_install(const InterruptedFolders& folders) {
-  if (folders.backup && is_present(*folders.backup)) {
-    TRY(resolve_community_subdirectory(folders.community, *folders.backup));
-    if (is_file(folders.package / install_manifest_name)) {
-      TRY(remove_tree(*folders.backup).or_say("Unable to finalize recovered installation backup: "));
+  if (folders.backup) {
+    TRY(const auto manifest,
+        inspect_if_present(folders.package / install_manifest_name).or_say("Unable to inspect recovered package: "));
+    if (manifest && manifest->kind == EntryKind::file) {
+      TRY(dispose_of_backups(folders.community, {*folders.backup}));
     } else {
-      if (inspect(folders.package))  // somebody else put it there meanwhile
-        TRY(move_folder_to_quarantine(folders.community, folders.package.filename().native())
-                .or_say("Unable to remove incomplete recovered package: "));
+      // Whatever stands there, somebody else has put there meanwhile.
+      TRY(quarantine_if_present(folders.package).or_say("Unable to remove incomplete recovered package: "));
       TRY(move_no_replace(*folders.backup, folders.package)
               .or_say("Unable to restore interrupted installation backup: "));
     }
@@ -60,14 +63,20 @@ Result<void> recover_install(const InterruptedFolders& folders) {
 }
 
 Result<void> recover_uninstall(const InterruptedFolders& folders, bool committed) {
-  if (!folders.backup || !is_present(*folders.backup)) return {};
-  TRY(resolve_community_subdirectory(folders.community, *folders.backup));
+  if (!folders.backup) return {};
   if (committed) {
     ignore(remove_empty_package_directories(folders.package), "empty folders do no harm");
-    return remove_tree(*folders.backup).or_say("Unable to finish recovered uninstall cleanup: ");
+    return dispose_of_backups(folders.community, {*folders.backup});
   }
   TRY(restore_managed_files_from_backup(*folders.backup, folders.package));
   return remove_tree(*folders.backup).or_say("Unable to clear recovered uninstall backup: ");
+}
+
+Result<void> recover_folders(const fs::path& community, const DurableOperationJournal& journal) {
+  TRY(const auto folders, recorded_folders(community, journal));
+  if (journal.operation_kind == journal_kind::install) return recover_install(folders);
+  if (journal.operation_kind != journal_kind::uninstall) return fail("Unsupported interrupted operation kind.");
+  return recover_uninstall(folders, journal.stage == journal_stage::committed);
 }
 
 /// A time stamp of 17 digits, a hyphen, and a counter from 0 to 99 as the Hub writes it.
@@ -84,13 +93,11 @@ bool is_stamp_and_counter(std::string_view text) {
 
 Result<void> recover_interrupted_operation(const fs::path& community_folder, std::string_view package_name,
                                            const fs::path& operation_folder) {
-  const auto file = operation_folder / "journal.json";
-  if (is_present(file)) {
+  const auto file = operation_folder / operation_journal_name;
+  TRY(const bool interrupted, path_exists(file).or_say("Unable to inspect interrupted operation journal: "));
+  if (interrupted) {
     TRY(const auto journal, read_journal(file, package_name));
-    TRY(const auto folders, recorded_folders(community_folder, journal));
-    if (journal.operation_kind == "install") TRY(recover_install(folders));
-    else if (journal.operation_kind == "uninstall") TRY(recover_uninstall(folders, journal.stage == "committed"));
-    else return fail("Unsupported interrupted operation kind.");
+    TRY(recover_folders(community_folder, journal));
     ignore(append_operation_history(operation_folder, journal, "recovered"), "the history never stops an operation");
     TRY(clear_operation_journal(operation_folder));
   }

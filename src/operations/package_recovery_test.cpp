@@ -6,6 +6,7 @@
 #include "operations/managed_folder.hpp"
 #include "operations/operation_history.hpp"
 #include "operations/operation_lock.hpp"
+#include "operations/quarantine_folder.hpp"
 #include "support/kill_loop.hpp"
 
 namespace hub {
@@ -74,6 +75,7 @@ Result<void> update(const fs::path& data) {
   TRY(write_tree(staging, new_version));
   const bool replaces = is_present(package.folder);
   if (replaces) TRY(preserve_unmanaged_user_files(package.folder, staging, files_of(old_version)));
+  TRY(flush_volume(package.community));
   TRY(const auto backup, allocate_temporary_operation_folder(package.community, backup_prefix, "P"));
 
   DurableOperationJournal journal{.operation_id = "update", .operation_kind = "install", .package_name = "P"};
@@ -98,7 +100,7 @@ Result<void> update(const fs::path& data) {
     return moved;
   }
   TRY(reach("deployed"));
-  TRY(remove_community_subdirectory(package.community, backup, ""));
+  TRY(dispose_of_backups(package.community, {backup}));
   ignore(append_operation_history(package.state, journal, "completed"), "as the engine does");
   return clear_operation_journal(package.state);
 }
@@ -121,7 +123,7 @@ Result<void> uninstall(const fs::path& data) {
   write_stage(journal, "committed");
   TRY(write_operation_journal(package.state, journal));
   TRY(remove_empty_package_directories(package.folder));
-  TRY(remove_tree(backup));
+  TRY(dispose_of_backups(package.community, {backup}));
   return clear_operation_journal(package.state);
 }
 

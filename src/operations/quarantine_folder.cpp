@@ -1,5 +1,7 @@
 #include "operations/quarantine_folder.hpp"
 
+#include <cerrno>
+
 #include "operations/managed_folder.hpp"
 
 namespace hub {
@@ -11,16 +13,53 @@ bool is_root_of_disk(const fs::path& folder) {
   return here && above && here->device != above->device;
 }
 
+/// EXDEV: a bind mount has its parent's device number, but no rename leaves it.
+bool is_unusable_place(const Failure& failure) {
+  const int code = failure.system_code;
+  return code == EACCES || code == EPERM || code == EROFS || code == EXDEV;
+}
+
+Result<fs::path> move_to_quarantine_in(const fs::path& parent, const fs::path& folder) {
+  const auto root = parent / "_talvena-quarantine";
+  const auto name = folder.filename().string();
+  // Without its dot a backup shows in a file manager.
+  auto place = free_stamped_path(root, name.starts_with(".talvena-") ? name.substr(1) : name);
+  if (!place) return fail("Unable to allocate a quarantine folder.");
+  TRY(create_folders(root).or_say("Unable to create quarantine folder: "));
+  auto moved = move_no_replace(folder, *place).or_say("Unable to move folder to quarantine: ");
+  if (!moved) ignore(remove_empty_folder(root), "it stays when it holds something");
+  TRY(std::move(moved));
+  return *std::move(place);
+}
+
 }  // namespace
 
 Result<fs::path> move_folder_to_quarantine(const fs::path& community_folder, std::string_view name) {
-  const auto root =
-      (is_root_of_disk(community_folder) ? community_folder : community_folder.parent_path()) / "_talvena-quarantine";
-  auto place = free_stamped_path(root, name);
-  if (!place) return fail("Unable to allocate a quarantine folder.");
-  TRY(create_folders(root).or_say("Unable to create quarantine folder: "));
-  TRY(move_no_replace(community_folder / name, *place).or_say("Unable to move folder to quarantine: "));
-  return *std::move(place);
+  const auto folder = community_folder / name;
+  if (!is_root_of_disk(community_folder)) {
+    auto place = move_to_quarantine_in(community_folder.parent_path(), folder);
+    if (place || !is_unusable_place(place.error())) return place;
+  }
+  return move_to_quarantine_in(community_folder, folder);
+}
+
+Result<void> quarantine_if_present(const fs::path& package_folder) {
+  TRY(const auto found, inspect_if_present(package_folder));
+  if (found) TRY(move_folder_to_quarantine(package_folder.parent_path(), package_folder.filename().native()));
+  return {};
+}
+
+Result<void> dispose_of_backups(const fs::path& community_folder, const std::vector<fs::path>& backups) {
+  std::vector<fs::path> present;
+  for (const auto& backup : backups) {
+    TRY(const bool exists, path_exists(backup).or_say("Unable to inspect backup folder: "));
+    if (exists) present.push_back(backup);
+  }
+  const bool flushed = present.empty() || flush_volume(community_folder);
+  for (const auto& backup : present)
+    if (!flushed || !remove_community_subdirectory(community_folder, backup, ""))
+      ignore(move_folder_to_quarantine(community_folder, backup.filename().native()), "it stays, hidden and harmless");
+  return {};
 }
 
 }  // namespace hub

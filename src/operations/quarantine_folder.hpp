@@ -1,8 +1,9 @@
 #pragma once
-// The place beside a Community folder for what must leave it and may not be deleted. A Community folder that is the
-// root of a disk has it inside, where the simulator finds no packages.
+// The place beside a Community folder for what must leave it and may not be deleted. Where that place is on another
+// mount or not writable, the quarantine lies inside the Community folder; the simulator finds no packages in it.
 
 #include <string_view>
+#include <vector>
 
 #include "platform/files.hpp"
 
@@ -11,5 +12,14 @@ namespace hub {
 /// Moves a folder of the Community folder there, whole, and answers where it lies now. After a failure it lies where it
 /// was.
 Result<fs::path> move_folder_to_quarantine(const fs::path& community_folder, std::string_view name);
+
+/// The same for whatever stands in a package's place, if anything does.
+Result<void> quarantine_if_present(const fs::path& package_folder);
+
+/// Gets rid of the backup folders of an operation that has taken effect. Flushes the volume first, so that what
+/// replaced them survives a power cut. A backup that cannot be deleted, or not safely because the flush failed, goes to
+/// quarantine, or else stays: neither is a failure, and the caller clears its journal. Absent ones are skipped; the
+/// only failure is a backup that cannot be inspected.
+Result<void> dispose_of_backups(const fs::path& community_folder, const std::vector<fs::path>& backups);
 
 }  // namespace hub

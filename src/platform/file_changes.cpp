@@ -5,6 +5,7 @@
 
 #include <array>
 #include <climits>
+#include <list>
 #include <span>
 
 #include "platform/file_calls.hpp"
@@ -26,10 +27,16 @@ Result<void> announce(std::string_view what, const fs::path& path) {
   return {};
 }
 
+void report(std::string_view what, const fs::path& path) {
+  if (change_hook) (*change_hook)(what, path);
+}
+
+fs::path descriptor_path(int descriptor) { return fmt::format("/proc/self/fd/{}", descriptor); }
+
 Result<void> announce(std::string_view what, int descriptor) {
   if (!change_hook) return {};
   std::error_code unknown;
-  return announce(what, fs::read_symlink(fmt::format("/proc/self/fd/{}", descriptor), unknown));
+  return announce(what, fs::read_symlink(descriptor_path(descriptor), unknown));
 }
 
 /// With openat2() the kernel refuses a path that leaves the folder or meets a symlink, even one put there meanwhile.
@@ -49,10 +56,10 @@ Result<Descriptor> open_below(int folder, const std::string& path, int flags, mo
 
 /// Some file systems cannot fsync a directory. A real I/O error shows again at the next fsync of a file, and the rename
 /// has happened either way.
-void flush_parent(const fs::path& path) {
-  const auto parent = path.parent_path();
-  const Descriptor folder(::open(parent.empty() ? "." : parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (folder >= 0) ::fsync(folder);
+void flush_folder(const fs::path& folder) {
+  report("flush folder", folder);
+  const Descriptor opened(::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (opened >= 0) ::fsync(opened);
 }
 
 Result<void> remove_one(int parent, const char* name, const fs::path& path, int flags) {
@@ -66,11 +73,16 @@ struct TreeContent {
   std::vector<std::pair<std::size_t, std::string>> files;  // the folder's place, the name
 };
 
+/// For a folder about to be deleted, whatever its mode. fchmod() refuses the O_PATH descriptor, which is the only kind
+/// that a folder without read permission gives.
+void unlock_folder(int folder) { chmod(descriptor_path(folder).c_str(), own_folder); }
+
 Result<TreeContent> list_tree(int root) {
   TreeContent tree;
   for (std::size_t i = 0; i < tree.folders.size(); ++i) {
-    TRY(auto folder, open_below(root, tree.folders[i], O_RDONLY | O_DIRECTORY));
-    fchmod(folder, own_folder);  // one copied from a read-only disk would keep its files
+    TRY(const auto locked, open_below(root, tree.folders[i], O_PATH | O_DIRECTORY));
+    unlock_folder(locked);
+    TRY(auto folder, open_below(locked, ".", O_RDONLY | O_DIRECTORY));
     TRY(const auto stream, as_stream(std::move(folder)));
     TRY(auto entries, sorted_entries(stream.get()));
     for (auto& entry : entries) {
@@ -98,25 +110,41 @@ Result<void> remove_files(int root, const TreeContent& tree, const fs::path& pat
   });
 }
 
-/// Moving a directory to another parent needs write permission on it, to update "..". One copied from a read-only disk
-/// lacks it.
-bool let_folder_leave(const char* name) {
-  struct stat found;
-  return lstat(name, &found) == 0 && S_ISDIR(found.st_mode) && !(found.st_mode & S_IWUSR) &&
-         chmod(name, (found.st_mode & 07777) | S_IWUSR) == 0;
-}
+/// Lends the owner write permission on a read-only folder, such as one copied from a DVD, wherever it moves meanwhile.
+class WritableFolder {
+ public:
+  explicit WritableFolder(const fs::path& folder)
+      : folder_(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)) {
+    const auto found = descriptor_status(folder_);
+    if (found && !(found->st_mode & S_IWUSR) && fchmod(folder_, found->st_mode | S_IWUSR) == 0) mode_ = found->st_mode;
+  }
+  ~WritableFolder() {
+    if (mode_) fchmod(folder_, *mode_);
+  }
+
+ private:
+  const Descriptor folder_;
+  std::optional<mode_t> mode_;
+};
 
 Result<void> rename_no_replace(const fs::path& from, const fs::path& to) {
   TRY(const auto* const old_name, system_path(from));
   TRY(const auto* const new_name, system_path(to));
-  TRY(announce("move", to));
-  const auto move = [&] { return renameat2(AT_FDCWD, old_name, AT_FDCWD, new_name, RENAME_NOREPLACE) == 0; };
-  if (move() || (errno == EACCES && let_folder_leave(old_name) && move())) return {};
+  if (renameat2(AT_FDCWD, old_name, AT_FDCWD, new_name, RENAME_NOREPLACE) == 0) return {};
   if (errno != EINVAL && errno != ENOSYS) return system_failure();
   // This file system does not support RENAME_NOREPLACE.
-  struct stat taken;
-  if (lstat(new_name, &taken) == 0) return system_failure(EEXIST);
+  TRY(const auto taken, inspect_if_present(to));
+  if (taken) return system_failure(EEXIST);
   return checked(::rename(old_name, new_name));
+}
+
+/// After EACCES, tries again with the `involved` folders made writable.
+Result<void> move_entry(const fs::path& from, const fs::path& to, const std::vector<fs::path>& involved) {
+  report("move from", from);
+  TRY(announce("move", to));
+  if (auto moved = rename_no_replace(from, to); moved || moved.error().system_code != EACCES) return moved;
+  const std::list<WritableFolder> writable(involved.begin(), involved.end());
+  return rename_no_replace(from, to);
 }
 
 Result<void> copy_content(int from, int to) {
@@ -154,9 +182,11 @@ Result<void> copy_into(const FileReader& source, int to) {
   TRY(const auto found, descriptor_status(source.descriptor()));
   TRY(copy_content(source.descriptor(), to));
   copy_user_attributes(source.descriptor(), to);
-  TRY(checked(fchmod(to, found.st_mode & 07777)));
+  // Best effort: NTFS and exFAT mounted without uid= refuse both to everybody but root.
+  fchmod(to, found.st_mode & 07777);
   const timespec times[] = {{0, UTIME_OMIT}, found.st_mtim};
-  return checked(futimens(to, times));
+  futimens(to, times);
+  return {};
 }
 
 }  // namespace
@@ -223,7 +253,7 @@ Result<OpenFolder> OpenFolder::open(const fs::path& folder) {
   return OpenFolder(folder, Descriptor(number));
 }
 
-fs::path OpenFolder::path() const { return fmt::format("/proc/self/fd/{}", int{descriptor_}); }
+fs::path OpenFolder::path() const { return descriptor_path(descriptor_); }
 
 Result<void> OpenFolder::create_folder(const std::string& path) const {
   TRY(system_path(path));
@@ -260,6 +290,11 @@ Result<void> remove_file(const fs::path& file) {
   return checked(unlink(name));
 }
 
+Result<void> remove_file_if_present(const fs::path& file) {
+  TRY(const auto found, inspect_if_present(file));
+  return found ? remove_file(file) : Result<void>();
+}
+
 Result<void> remove_empty_folder(const fs::path& folder) {
   TRY(const auto* const name, system_path(folder));
   TRY(announce("remove", folder));
@@ -273,8 +308,9 @@ Result<void> remove_tree(const fs::path& folder) {
   TRY(status);
   if (status->kind != EntryKind::folder) return remove_one(AT_FDCWD, name, folder, 0);
   {
-    const Descriptor root(::open(name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
+    const Descriptor root(::open(name, O_PATH | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
     if (root < 0) return system_failure();
+    unlock_folder(root);
     TRY(const auto tree, list_tree(root));
     TRY(remove_files(root, tree, folder));
     for (std::size_t i = tree.folders.size(); --i > 0;)
@@ -283,21 +319,24 @@ Result<void> remove_tree(const fs::path& folder) {
   return remove_one(AT_FDCWD, name, folder, AT_REMOVEDIR);
 }
 
-Result<void> move_no_replace_unflushed(const fs::path& from, const fs::path& to) { return rename_no_replace(from, to); }
+Result<void> move_no_replace_unflushed(const fs::path& from, const fs::path& to) {
+  return move_entry(from, to, {from.parent_path(), to.parent_path()});
+}
 
 Result<void> move_no_replace(const fs::path& from, const fs::path& to) {
-  TRY(rename_no_replace(from, to));
-  flush_parent(to);
-  if (from.parent_path() != to.parent_path()) flush_parent(from);
+  TRY(move_entry(from, to, {from}));  // a folder that changes its parent has its ".." entry rewritten
+  flush_folder(to.parent_path());
+  if (from.parent_path() != to.parent_path()) flush_folder(from.parent_path());
   return {};
 }
 
 Result<void> replace_file_write_through(const fs::path& from, const fs::path& to) {
   TRY(const auto* const old_name, system_path(from));
   TRY(const auto* const new_name, system_path(to));
+  report("move from", from);
   TRY(announce("replace", to));
   TRY(checked(::rename(old_name, new_name)));
-  flush_parent(to);
+  flush_folder(to.parent_path());
   return {};
 }
 
@@ -329,7 +368,9 @@ Result<void> flush_volume(const fs::path& folder) {
   TRY(announce("flush", folder));
   const Descriptor opened(::open(name, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (opened < 0) return system_failure();
-  return checked(syncfs(opened));
+  TRY(checked(syncfs(opened)));
+  flush_folder(folder);  // syncfs() never reaches a FUSE daemon
+  return {};
 }
 
 Result<void> publish_file(const fs::path& folder, std::string_view name, std::string_view bytes,

@@ -126,6 +126,22 @@ Result<EntryStatus> inspect(const fs::path& path) {
 
 bool is_not_found(const Failure& failure) { return failure.system_code == ENOENT || failure.system_code == ENOTDIR; }
 
+Result<std::optional<EntryStatus>> inspect_if_present(const fs::path& path) {
+  const auto status = inspect(path);
+  if (status) return *status;
+  if (is_not_found(status.error())) return std::nullopt;
+  return std::unexpected(status.error());
+}
+
+Result<bool> path_exists(const fs::path& path) {
+  TRY(const auto* const name, system_path(path));
+  struct stat found;
+  if (::stat(name, &found) == 0) return true;
+  auto failure = system_failure();
+  if (is_not_found(failure.error())) return false;
+  return failure;
+}
+
 bool is_present(const fs::path& path) {
   struct stat found;
   return followed(path, found);

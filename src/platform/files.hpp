@@ -37,6 +37,11 @@ struct EntryStatus {
 Result<EntryStatus> inspect(const fs::path& path);
 /// True for ENOENT and ENOTDIR; any other failure does not tell whether the path exists.
 bool is_not_found(const Failure& failure);
+/// Nothing for ENOENT and ENOTDIR.
+Result<std::optional<EntryStatus>> inspect_if_present(const fs::path& path);
+/// Links followed. False for ENOENT and ENOTDIR only: "cannot look" is a failure. Use it wherever the answer leads to a
+/// move, a removal or the end of a journal.
+Result<bool> path_exists(const fs::path& path);
 /// Links followed. A failure of any kind counts as absent.
 bool is_present(const fs::path& path);
 bool is_file(const fs::path& path);
@@ -159,6 +164,7 @@ Result<void> create_folder(const fs::path& folder);
 Result<void> create_folders(const fs::path& folder);
 
 Result<void> remove_file(const fs::path& file);
+Result<void> remove_file_if_present(const fs::path& file);
 Result<void> remove_empty_folder(const fs::path& folder);
 /// Removes a whole tree without following symlinks. A missing path is no failure.
 Result<void> remove_tree(const fs::path& folder);
@@ -168,12 +174,14 @@ Result<void> remove_tree(const fs::path& folder);
 
 /// Renames within one file system; fails with EEXIST when the target exists.
 Result<void> move_no_replace(const fs::path& from, const fs::path& to);
-/// The same for one file of many; the caller flushes the volume after the last.
+/// The same for one file of many; the caller flushes the volume after the last. Works in the user's read-only folders
+/// too, which keep their mode.
 Result<void> move_no_replace_unflushed(const fs::path& from, const fs::path& to);
 /// Atomically renames a file over another, or to a free name.
 Result<void> replace_file_write_through(const fs::path& from, const fs::path& to);
 
-/// Copies content, mode, modification time and `user.` extended attributes. `to` must not exist.
+/// Copies the content and, as far as the file system allows, mode, modification time and `user.` extended attributes.
+/// `to` must not exist.
 Result<void> copy_file_to_free_place(const fs::path& from, const fs::path& to);
 
 Result<void> set_modified(const fs::path& file, Instant when);
@@ -198,7 +206,8 @@ Result<void> publish_file(const fs::path& folder, std::string_view name, std::in
                           const PublishTexts& texts);
 
 /// Called before each change, from any thread. A result other than 0 is the errno with which the change fails, undone.
-/// For tests only; set it while nothing runs.
+/// Two calls only report, and their result is ignored: "move from" names the source right before a "move" or "replace",
+/// and "flush folder" follows it. For tests only; set it while nothing runs.
 using ChangeHook = std::function<int(std::string_view what, const fs::path& path)>;
 void set_change_hook(ChangeHook hook);
 

@@ -2,15 +2,20 @@
 // For tests: puts one operation through everything that can interrupt it. The process is killed before its first,
 // second, third … change to the disk, the recovery is killed at each of its own changes too, and every change fails
 // once. After each of these trials an undisturbed recovery runs, and the check looks at what is left.
+//
+// The loop itself checks the flushes (flush_audit.hpp), and that nothing goes to quarantine unless a change was made to
+// fail. So a scenario's check leaves `_talvena-quarantine` beside the Community folder alone.
 
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <functional>
+#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "support/flush_audit.hpp"
+#include "support/ordinary_user.hpp"
 #include "support/sandbox.hpp"
 
 namespace hub {
@@ -22,11 +27,13 @@ struct CrashScenario {
   std::function<void(const fs::path&)> prepare;
   std::function<Result<void>(const fs::path&)> operation, recovery;
   std::function<void(const fs::path&, Ending)> check;  // EXPECT_ what must hold
+  /// For long operations: of the pairs of an interrupted operation and its interrupted recovery, try one in so many.
+  std::size_t one_pair_in = 1;
 };
 
 namespace kill_loop {
 
-/// With the sanitizers one trial of many is enough.
+/// With the sanitizers one pair of many is enough.
 #ifdef __SANITIZE_ADDRESS__
 inline constexpr std::size_t sample = 23;
 #else
@@ -35,133 +42,145 @@ inline constexpr std::size_t sample = 1;
 
 using Step = std::function<Result<void>(const fs::path&)>;
 
-inline std::vector<std::string> changes_of(const Step& step, const fs::path& folder) {
-  std::vector<std::string> changes;
-  set_change_hook([&](std::string_view what, const fs::path& path) {
-    changes.push_back(fmt::format("{} {}", what, path.lexically_relative(folder).string()));
-    return 0;
-  });
-  const auto done = step(folder);
-  set_change_hook(nullptr);
-  EXPECT_TRUE(done) << "undisturbed: " << done.error().message;
-  return changes;
-}
+enum class Interruption {
+  killed,   // in a process of its own, which ends before the change
+  stopped,  // the same for the disk, a hundred times cheaper: the step goes on, but no later change gets through
+  failing,  // the change fails as on a full disk, and the step may clean up
+};
 
-/// In a process of its own, which ends before the given change.
-inline Ending killed_at(std::size_t change, const Step& step, const fs::path& folder) {
-  const pid_t child = fork();
-  if (child == 0) {
-    std::atomic<std::size_t> next = 0;
-    set_change_hook([&](std::string_view, const fs::path&) {
-      if (next++ == change) _exit(1);
+/// One prepared folder, and the steps that run on it one after the other.
+class Trial {
+ public:
+  Trial(const CrashScenario& scenario, fs::path folder) : scenario_(scenario), folder_(std::move(folder)) {
+    EXPECT_TRUE(remove_tree(folder_) && create_folder(folder_));
+    scenario.prepare(folder_);
+  }
+
+  /// Runs the step undisturbed, and names its changes.
+  std::vector<std::string> changes_of(const Step& step) {
+    std::vector<std::string> changes;
+    const auto done = run(step, [&](std::string_view what, const fs::path& path) {
+      changes.push_back(fmt::format("{} {}", what, path.native()));
       return 0;
     });
-    _exit(step(folder) ? 0 : 2);
+    EXPECT_TRUE(done) << "undisturbed: " << done.error().message;
+    return changes;
   }
-  int status = 0;
-  waitpid(child, &status, 0);
-  EXPECT_TRUE(WIFEXITED(status)) << "crashed";
-  return WEXITSTATUS(status) == 0 ? Ending::succeeded : WEXITSTATUS(status) == 1 ? Ending::killed : Ending::failed;
-}
 
-/// The same for the disk, a hundred times cheaper: this process goes on, but the step is left there and then, and no
-/// later change gets through.
-inline Ending stopped_at(std::size_t change, const Step& step, const fs::path& folder) {
-  struct Stopped {};
-  std::atomic<std::size_t> next = 0;
-  set_change_hook([&](std::string_view, const fs::path&) -> int {
-    if (next++ >= change) throw Stopped();
-    return 0;
-  });
-  auto ending = Ending::killed;
-  try {
-    ending = step(folder) ? Ending::succeeded : Ending::failed;
-  } catch (const Stopped&) {
+  Ending interrupt(const Step& step, Interruption how, std::size_t change) {
+    if (how == Interruption::killed) return kill(step, change);
+    const bool stops = how == Interruption::stopped;
+    made_to_fail_ |= !stops;
+    std::size_t count = 0;
+    const auto done = run(step, [&](std::string_view, const fs::path&) {
+      const auto index = count++;
+      return index == change || (stops && index > change) ? ENOSPC : 0;
+    });
+    if (stops && count > change) return Ending::killed;
+    if (done) return Ending::succeeded;
+    const auto& message = done.error().message;
+    EXPECT_TRUE(message.contains("No space left on device") || message.ends_with('.'))
+        << "neither the cause nor a fixed text: " << message;
+    return Ending::failed;
   }
-  set_change_hook(nullptr);
-  return ending;
-}
 
-/// The change fails as on a full disk, and the step may clean up.
-inline Ending failing_at(std::size_t change, const Step& step, const fs::path& folder) {
-  std::atomic<std::size_t> next = 0;
-  set_change_hook([&](std::string_view, const fs::path&) { return next++ == change ? ENOSPC : 0; });
-  const auto done = step(folder);
-  set_change_hook(nullptr);
-  EXPECT_TRUE(done || done.error().message.contains("No space left on device")) << done.error().message;
-  return done ? Ending::succeeded : Ending::failed;
-}
-
-using Interruption = Ending (*)(std::size_t, const Step&, const fs::path&);
-
-struct Trial {
-  const CrashScenario& scenario;
-  const fs::path folder;
-
-  Ending interrupt(Interruption interruption, std::size_t change) const {
-    EXPECT_TRUE(remove_tree(folder) && create_folder(folder));
-    scenario.prepare(folder);
-    return interruption(change, scenario.operation, folder);
+  void recover_and_check(Ending ending) {
+    changes_of(scenario_.recovery);
+    scenario_.check(folder_, ending);
   }
-  void recover_and_check(Ending ending) const {
-    const auto done = scenario.recovery(folder);
-    EXPECT_TRUE(done) << "recovery: " << done.error().message;
-    scenario.check(folder, ending);
+
+ private:
+  /// `decide` hears one change at a time, from whichever thread, and answers its errno.
+  Result<void> run(const Step& step, const ChangeHook& decide) {
+    std::mutex mutex;
+    set_change_hook([&](std::string_view what, const fs::path& path) {
+      const std::lock_guard hold(mutex);
+      const int refusal = what == "move from" || what == "flush folder" ? 0 : decide(what, path);
+      if (refusal) return refusal;
+      audit_.see(what, path);
+      EXPECT_TRUE(made_to_fail_ || what != "move" || !path.native().contains("/_talvena-quarantine/")) << path;
+      return 0;
+    });
+    auto done = step(folder_);
+    set_change_hook(nullptr);
+    return done;
   }
-  /// The operation is interrupted at one change, then the recovery at each of its own.
-  void disturb_recovery(Interruption interruption, std::size_t change) const {
-    interrupt(interruption, change);
-    const auto steps = changes_of(scenario.recovery, folder);
-    for (std::size_t at = 0; at < steps.size() && !testing::Test::HasFailure(); ++at) {
-      if ((change + at) % sample != 0) continue;
-      for (const auto disturbance : {stopped_at, failing_at}) {
-        const testing::ScopedTrace trace(__FILE__, __LINE__,
-                                         fmt::format("then the recovery {} before change {}: {}",
-                                                     disturbance == stopped_at ? "killed" : "failing", at, steps[at]));
-        const auto ending = interrupt(interruption, change);
-        disturbance(at, scenario.recovery, folder);
-        recover_and_check(ending);
-      }
+
+  Ending kill(const Step& step, std::size_t change) {
+    constexpr int first_status = 70;  // sanitizers end a process with 1, 23 or 66
+    const pid_t child = fork();
+    if (child == 0) {
+      const auto end = [](Ending ending) { _exit(first_status + static_cast<int>(ending)); };
+      std::size_t count = 0;
+      const auto done = run(step, [&](std::string_view, const fs::path&) {
+        if (count++ == change) end(Ending::killed);
+        return 0;
+      });
+      end(done ? Ending::succeeded : Ending::failed);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    const bool orderly = WIFEXITED(status) && WEXITSTATUS(status) >= first_status;
+    EXPECT_TRUE(orderly) << "crashed with wait status " << status;
+    return orderly ? static_cast<Ending>(WEXITSTATUS(status) - first_status) : Ending::killed;
+  }
+
+  const CrashScenario& scenario_;
+  const fs::path folder_;
+  FlushAudit audit_;
+  bool made_to_fail_ = false;
+};
+
+/// The operation is interrupted at one change, then the recovery at each of its own.
+inline void disturb_recovery(const CrashScenario& scenario, const fs::path& folder, Interruption how,
+                             std::size_t change) {
+  Trial first(scenario, folder);
+  const auto ending = first.interrupt(scenario.operation, how, change);
+  const auto steps = first.changes_of(scenario.recovery);
+  scenario.check(folder, ending);
+  for (std::size_t at = 0; at < steps.size() && !testing::Test::HasFailure(); ++at) {
+    if ((change + at) % (sample * scenario.one_pair_in) != 0) continue;
+    for (const auto disturbance : {Interruption::stopped, Interruption::failing}) {
+      SCOPED_TRACE(fmt::format("then the recovery {} at change {}: {}",
+                               disturbance == Interruption::stopped ? "killed" : "failing", at, steps[at]));
+      Trial trial(scenario, folder);
+      const auto interrupted = trial.interrupt(scenario.operation, how, change);
+      trial.interrupt(scenario.recovery, disturbance, at);
+      trial.recover_and_check(interrupted);
     }
   }
-};
+}
+
+inline void try_change(const CrashScenario& scenario, const fs::path& folder, std::size_t change) {
+  Trial trial(scenario, folder);
+  trial.recover_and_check(trial.interrupt(scenario.operation, Interruption::killed, change));
+  for (const auto how : {Interruption::stopped, Interruption::failing}) {
+    SCOPED_TRACE(how == Interruption::stopped ? "killed" : "failing");
+    disturb_recovery(scenario, folder, how, change);
+  }
+}
 
 }  // namespace kill_loop
 
 /// On all cores, each in a process of its own. Stops at the first fault.
 inline void survive_every_interruption(const CrashScenario& scenario) {
-  using namespace kill_loop;
   const TemporaryFolder first(memory_folder());
-  scenario.prepare(first.path());
-  const auto changes = changes_of(scenario.operation, first.path());
-  scenario.check(first.path(), Ending::succeeded);
+  const auto changes = kill_loop::Trial(scenario, first / "trial").changes_of(scenario.operation);
+  scenario.check(first / "trial", Ending::succeeded);
   ASSERT_FALSE(testing::Test::HasFailure());
   ASSERT_FALSE(changes.empty());
 
   const std::size_t cores = std::max(1u, std::thread::hardware_concurrency());
   std::vector<pid_t> workers;
-  std::fflush(nullptr);  // each worker would print it again
-  for (std::size_t worker = 0; worker < cores; ++worker) {
-    workers.push_back(fork());
-    if (workers.back() != 0) continue;
-    {
+  for (std::size_t worker = 0; worker < cores; ++worker)
+    workers.push_back(start_test_process([&] {
       const TemporaryFolder own(memory_folder());
-      const Trial trial{scenario, own / "trial"};
       for (std::size_t at = worker; at < changes.size() && !testing::Test::HasFailure(); at += cores) {
-        const testing::ScopedTrace trace(__FILE__, __LINE__, fmt::format("before change {}: {}", at, changes[at]));
-        for (const auto interruption : {killed_at, failing_at})
-          trial.recover_and_check(trial.interrupt(interruption, at));
-        for (const auto interruption : {stopped_at, failing_at}) trial.disturb_recovery(interruption, at);
+        SCOPED_TRACE(fmt::format("at change {}: {}", at, changes[at]));
+        kill_loop::try_change(scenario, own / "trial", at);
       }
-    }
-    std::fflush(nullptr);
-    _exit(testing::Test::HasFailure() ? 1 : 0);
-  }
-  for (const pid_t worker : workers) {
-    int status = 1;
-    waitpid(worker, &status, 0);
-    EXPECT_EQ(status, 0);
-  }
+    }));
+  for (const pid_t worker : workers) expect_passed(worker);
 }
 
 }  // namespace hub
