@@ -1,6 +1,6 @@
 // The Hub's real window, driven through WebDriver by pointer and keyboard. Run it inside `service/with`, on a display.
 import { execFileSync, spawn } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -20,14 +20,61 @@ const freePort = () =>
     })
   })
 
+/** A request to the local service's control port (see service/README.md). */
+export const control = async (method, path, body) => {
+  const answer = await fetch(process.env.TALVENA_SERVICE_CONTROL + path, { method, body: body && JSON.stringify(body) })
+  const text = await answer.text()
+  if (!answer.ok) throw new Error(`${method} ${path}: ${text}`)
+  return text && JSON.parse(text)
+}
+
+/** Polls `read` until its result is truthy, and returns that. `explain` adds to the message of a timeout. */
+export const eventually = async (read, explain = () => read) => {
+  const end = Date.now() + 20_000
+  for (;;) {
+    const value = await read()
+    if (value) return value
+    if (Date.now() > end) throw new Error(`Timed out waiting for ${await explain()}`)
+    await wait(20)
+  }
+}
+
+/** Page storage for `openWindow` of a user who has been through the setup wizard. */
+export const settings = (language = 'fr', appearance = 'light') => ({
+  'talvena-hub-language': language,
+  'talvena.hub.appearance': appearance,
+  'talvena-hub-setup-v1': JSON.stringify({ schema: 1, status: 'complete', step: 'ready' }),
+})
+
+/** Registers a default browser below `desktop` that only records its URLs, and returns a function that reads them. */
+const installBrowser = (desktop) => {
+  const log = join(desktop, 'opened')
+  mkdirSync(join(desktop, 'applications'), { recursive: true })
+  writeFileSync(log, '')
+  writeFileSync(join(desktop, 'browser'), `#!/bin/sh\necho "$1" >> '${log}'\n`, { mode: 0o755 })
+  writeFileSync(
+    join(desktop, 'applications/browser.desktop'),
+    `[Desktop Entry]\nType=Application\nName=Browser\nExec=${desktop}/browser %u\n`,
+  )
+  writeFileSync(join(desktop, 'mimeapps.list'), '[Default Applications]\nx-scheme-handler/https=browser.desktop\n')
+  return () => readFileSync(log, 'utf8').split('\n').slice(0, -1)
+}
+
 /** An invented PC with both simulators, and a Hub that was never started on it. */
 export const makeProfile = () => {
   const folder = mkdtempSync(join(tmpdir(), 'hub-window-'))
   execFileSync(join(root, 'scripts/demo-profile'), [folder])
-  const environment = { LOCALAPPDATA: join(folder, 'local'), APPDATA: join(folder, 'roaming') }
+  const desktop = join(folder, 'desktop')
+  const environment = {
+    LOCALAPPDATA: join(folder, 'local'),
+    APPDATA: join(folder, 'roaming'),
+    XDG_CONFIG_HOME: desktop,
+    XDG_DATA_HOME: desktop,
+  }
   return {
     folder,
     environment,
+    openedPages: installBrowser(desktop),
     remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }),
   }
 }
@@ -79,16 +126,11 @@ export const openWindow = async ({
   const script = (code, ...args) => post('/execute/sync', { script: `return (${code})(...arguments)`, args })
 
   /** Polls a function in the page until its result is truthy, and returns that. */
-  const until = async (code, ...args) => {
-    const end = Date.now() + 10_000
-    for (;;) {
-      const value = await script(code, ...args)
-      if (value) return value
-      if (Date.now() > end)
-        throw new Error(`Waited in vain for ${code} ${args}.\n${await script(() => document.body.innerText)}`)
-      await wait(20)
-    }
-  }
+  const until = (code, ...args) =>
+    eventually(
+      () => script(code, ...args),
+      async () => `${code} ${args}.\n${await script(() => document.body.innerText)}`,
+    )
   const find = async (selector) => {
     await until((css) => document.querySelector(css) !== null, selector)
     return (await post('/element', { using: 'css selector', value: selector }))[elementKey]
@@ -98,6 +140,20 @@ export const openWindow = async ({
     script,
     until,
     click: async (selector) => post(`/element/${await find(selector)}/click`),
+    /** Clicks the first visible, enabled button or summary with this text or accessible name; in a dialog, its own. */
+    choose: async (name) => {
+      const button = await until(
+        (wanted) =>
+          [...(document.querySelector('dialog[open]') ?? document).querySelectorAll('button, summary')].find(
+            (each) =>
+              each.checkVisibility() &&
+              !each.matches(':disabled, [aria-disabled=true]') &&
+              [each.innerText.trim().split('\n')[0], each.ariaLabel].includes(wanted),
+          ),
+        name,
+      )
+      await post(`/element/${button[elementKey]}/click`)
+    },
     /** Waits for an element that shows this text. */
     see: (text, selector = 'body') =>
       until((wanted, css) => document.querySelector(css)?.innerText.includes(wanted), text, selector),

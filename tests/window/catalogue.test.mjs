@@ -1,13 +1,8 @@
 // The catalogue as a user meets it: found, read and chosen, while the service behaves and while it doesn't.
 import assert from 'node:assert/strict'
 import { after, afterEach, before, describe, test } from 'node:test'
-import { keys, openWindow } from '../window.mjs'
+import { control, keys, openWindow, settings } from '../window.mjs'
 
-const settings = (language, appearance) => ({
-  'talvena-hub-language': language,
-  'talvena.hub.appearance': appearance,
-  'talvena-hub-setup-v1': JSON.stringify({ schema: 1, status: 'complete', step: 'simulators' }),
-})
 const card = '.addon-card .addon-open'
 
 const openCatalogue = async (options) => {
@@ -78,15 +73,6 @@ describe('a newcomer', () => {
 })
 
 describe('a service that misbehaves', () => {
-  const control = async (method, path, body) => {
-    const answer = await fetch(process.env.TALVENA_SERVICE_CONTROL + path, {
-      method,
-      body: body && JSON.stringify(body),
-    })
-    const text = await answer.text()
-    assert.ok(answer.ok, text)
-    return text && JSON.parse(text)
-  }
   const switchOn = (path, answer) => control('POST', '/switches', { path, ...answer })
   const published = async (title) => (await control('GET', '/catalog')).find(({ name }) => name === title)
   const refresh = () => hub.click('.topbar .actions .text-button:not([aria-disabled])')
@@ -202,10 +188,7 @@ describe('a service that misbehaves', () => {
 })
 
 test('without its pictures the catalogue is all there', async () => {
-  await fetch(`${process.env.TALVENA_SERVICE_CONTROL}/switches`, {
-    method: 'POST',
-    body: JSON.stringify({ path: '/api/v2/creator/objects/screenshots/*', headDelay: 15_000 }),
-  })
+  await control('POST', '/switches', { path: '/api/v2/creator/objects/screenshots/*', headDelay: 15_000 })
   const hub = await openWindow({ settings: settings('fr', 'light') })
   try {
     await hub.click('nav button[aria-label^="Catalogue"]')
