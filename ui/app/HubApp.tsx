@@ -6,6 +6,9 @@ import { ActivityView } from '../views/activity/ActivityView'
 import { SuccessToasts } from '../views/activity/SuccessToasts'
 import { CatalogView } from '../views/catalog/CatalogView'
 import { DashboardView } from '../views/dashboard/DashboardView'
+import { PendingTransfersPanel } from '../views/install/PendingTransfersPanel'
+import { TargetChoiceDialog } from '../views/install/TargetChoiceDialog'
+import { UninstallDialog } from '../views/install/UninstallDialog'
 import { LibraryView } from '../views/library/LibraryView'
 import { SettingsView } from '../views/settings/SettingsView'
 import { SetupView } from '../views/setup/SetupView'
@@ -44,10 +47,13 @@ export const HubApp = () => {
       <main className="main">
         <TopBar />
         <ErrorStrip />
+        {(view === 'dashboard' || view === 'downloads') && <PendingTransfersPanel />}
         <ViewGuard key={view === 'review' ? 'catalog' : view}>
           <ActiveView />
         </ViewGuard>
       </main>
+      <UninstallDialog />
+      <TargetChoiceDialog />
       <SuccessToasts />
     </div>
   )

@@ -4,24 +4,20 @@ import {
   applyAccountStatus,
   pairingGeneration,
   readAccountAtStart,
-  syncInstallations,
 } from '../actions/account/account-state'
 import { applyCatalog, catalogGeneration, loadCatalog } from '../actions/catalog/catalog-loading'
 import { receiveProgress } from '../actions/install/operations'
+import { loadRegistryAtStart } from '../actions/install/registry'
 import { refreshDownloadCacheStatus, refreshInstallerCacheStatus } from '../actions/settings/cache-status'
 import { watchFirstStart } from '../actions/settings/first-start'
 import { checkForHubUpdate } from '../actions/update/hub-release'
-import { getAccountStatus, getInstalledAddons, subscribeInstallProgress } from '../bridge/commands'
-import { isNativeRuntime, receiveEvents } from '../bridge/host'
+import { getAccountStatus, subscribeInstallProgress } from '../bridge/commands'
+import { receiveEvents } from '../bridge/host'
 import { resolveLanguage, subscribeLanguage } from '../i18n/language'
-import { translate } from '../i18n/translate'
-import { errorText } from '../lib/text-rules'
 import { endAll } from '../lib/ticker'
 import { fetchDisplayCatalog } from '../rules/catalog/load-catalog'
-import { indexRegistryEntries } from '../rules/install/installations'
 import { mayStart } from '../state/busy'
 import { hub } from '../state/hub-state'
-import { showNotice } from '../state/navigation'
 import { startRecoveryTicker, startUpdateTicker } from './tickers'
 
 const keepPageLanguage = (): (() => void) => {
@@ -30,18 +26,6 @@ const keepPageLanguage = (): (() => void) => {
   }
   mark()
   return subscribeLanguage(mark)
-}
-
-const loadRegistry = async (): Promise<void> => {
-  if (!isNativeRuntime()) return
-  try {
-    hub.setState({ installedRegistry: indexRegistryEntries(await getInstalledAddons()) })
-    syncInstallations('startup')
-  } catch (failure) {
-    showNotice(translate`Le registre natif des installations n'a pas pu être chargé : ${errorText(failure)}`)
-  } finally {
-    hub.setState({ registryLoaded: true })
-  }
 }
 
 const mayRecover = () => mayStart('recovery') && hub.getState().view !== 'review'
@@ -75,7 +59,7 @@ export const startHub = (): (() => void) => {
     isFailing: () => hub.getState().catalogStatus.status === 'fallback',
     recover,
   })
-  loadRegistry()
+  loadRegistryAtStart()
   const progress = subscribeInstallProgress(receiveProgress)
   const firstStart = watchFirstStart()
   receiveEvents()

@@ -37,7 +37,13 @@ const addon: BridgeAddon = {
   checksum: 'sha256-0',
   package: { formatVersion: 'tvpkg-1', rootFolder: 'folder', catalogTrustId: 'trust' },
 }
-const installed = { mode: nativeModeMarker, packageName: 'folder', targetToken: 't' } as NativeRegistryEntry
+const installed = {
+  mode: nativeModeMarker,
+  addonId: 'a',
+  packageName: 'folder',
+  targetToken: 't',
+  simulatorId: 'msfs-2024',
+} as NativeRegistryEntry
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -79,11 +85,14 @@ describe('host', () => {
 })
 
 describe('commands', () => {
-  test('an install counts only when every entry was written by the native side', async () => {
-    nativeSide(() => ({ ok: [installed, { ...installed, mode: 'other' }] }))
-    const bundle = { ...addon, package: { ...addon.package, formatVersion: 'tvpkg-2' } }
-    await expect(installAddon(bundle, target, 'o')).rejects.toMatchObject({ code: 'installation_not_confirmed' })
-  })
+  test.each([{ mode: 'other' }, { addonId: 'b' }, { targetToken: 'u' }, { simulatorId: 'msfs-2020' }])(
+    'an install is not confirmed by an entry with %o',
+    async (wrong) => {
+      nativeSide(() => ({ ok: [installed, { ...installed, ...wrong }] }))
+      const bundle = { ...addon, package: { ...addon.package, formatVersion: 'tvpkg-2' } }
+      await expect(installAddon(bundle, target, 'o')).rejects.toMatchObject({ code: 'installation_not_confirmed' })
+    },
+  )
 
   test('a card without its verified publication is not installed', async () => {
     const calls = nativeSide(() => ({ ok: installed }))

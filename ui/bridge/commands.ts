@@ -214,8 +214,14 @@ export const isProfileV2 = (installation: NativeRegistryEntry | undefined, fallb
 
 const absoluteUrl = (url: string | undefined) => (url ? new URL(url, location.href).href : undefined)
 
-const confirmNativeInstall = (entries: NativeRegistryEntry[]): NativeRegistryEntry[] => {
-  if (entries.length > 0 && entries.every((entry) => isNative(entry))) return entries
+/** An answer about another add-on or another folder is no success, whatever the native side says. */
+const confirmNativeInstall = (entries: NativeRegistryEntry[], addon: BridgeAddon, target: SelectedTarget) => {
+  const isAsked = (entry: NativeRegistryEntry) =>
+    isNative(entry) &&
+    entry.addonId === addon.id &&
+    entry.targetToken === target.targetToken &&
+    entry.simulatorId === target.simulatorId
+  if (entries.length > 0 && entries.every(isAsked)) return entries
   throw new HubNativeError(translate('L’installation n’a pas été confirmée par le Hub.'), 'installation_not_confirmed')
 }
 
@@ -261,6 +267,8 @@ export const installAddon = async (
     isProfileV2(undefined, source.formatVersion)
       ? await request<NativeRegistryEntry[]>('install_addon_bundle', fields)
       : [await request<NativeRegistryEntry>('install_addon_package', fields)],
+    addon,
+    target,
   )
 }
 
@@ -290,7 +298,7 @@ export const adoptExistingAddon = async (
     targetSimulatorId: target.simulatorId,
     targetToken: target.targetToken,
   })
-  confirmNativeInstall([entry])
+  confirmNativeInstall([entry], addon, target)
   return entry
 }
 

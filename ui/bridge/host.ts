@@ -15,7 +15,7 @@ declare global {
 type Answer = { ok: unknown } | { error: unknown } | { at: string }
 type Handler = (payload: unknown) => void
 
-const hubHandler = () => window.webkit?.messageHandlers?.hub
+const hubHandler = () => globalThis.window?.webkit?.messageHandlers?.hub
 
 /** False in an ordinary browser, where there is no native side. */
 export const isNativeRuntime = (): boolean => hubHandler() !== undefined

@@ -17,3 +17,13 @@ export const writeStored = (key: string, value: string | null): boolean => {
     return false
   }
 }
+
+/** Undefined when the text is absent, too long or not JSON. */
+export const readStoredJson = (key: string, maxLength = Infinity): unknown => {
+  const text = readStored(key)
+  try {
+    return text !== null && text.length <= maxLength ? JSON.parse(text) : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,6 +1,7 @@
 import { createStore as createZustandStore, type StoreApi } from 'zustand/vanilla'
 
 export { useStore } from 'zustand'
+export { useShallow } from 'zustand/react/shallow'
 
 /**
  * State that outlives a view. `setState(old => changes)` always starts from the latest state and merges the changes;

@@ -1,24 +1,67 @@
-import { hub, type Work } from './hub-state'
+/** Which actions must not overlap. The flags are read and set synchronously, so two quick clicks cannot both start. */
+import { translate } from '../i18n/translate'
+import { isRunning } from '../rules/install/operation-record'
+import { type HubState, hub, useHub, type Work } from './hub-state'
+import { showNotice } from './navigation'
 
-const changesFiles: Work[] = ['files', 'run', 'targetChoice', 'scan', 'cacheClearing', 'account']
 const replacesHub: Work[] = ['releasePreparation', 'releaseInstallation']
+/** Each of these excludes all the others. */
+const exclusive: Work[] = ['files', 'run', 'scan', 'review', 'cacheClearing', ...replacesHub]
+const exclusiveOrChoice: Work[] = [...exclusive, 'targetChoice']
+const anyChange: Work[] = [...exclusiveOrChoice, 'account', 'list']
 
 /** What keeps an action from starting. */
 const refusedDuring = {
-  setup: [...changesFiles, ...replacesHub, 'list'],
-  recovery: [...changesFiles, ...replacesHub, 'catalogLoad'],
+  install: exclusive,
+  batch: exclusiveOrChoice,
+  /** Adopting, scanning, setting a folder aside. */
+  folderChange: exclusiveOrChoice,
+  uninstall: anyChange,
+  /** The library's buttons. */
+  maintenance: anyChange,
+  linkInstall: anyChange,
+  resume: [...anyChange, 'resume'],
+  chooseSimulators: [...exclusive, 'listRequest'],
+  listTargets: [...exclusiveOrChoice, 'listRequest'],
+  listRun: exclusiveOrChoice,
+  disconnect: [...anyChange, 'accountSync'],
+  hubFileChange: [...exclusiveOrChoice, 'releaseCheck'],
+  setup: [...anyChange, 'listRequest'],
+  recovery: [...anyChange, 'catalogLoad'],
   releaseCheck: [...replacesHub, 'releaseCheck'],
   cacheStatus: ['cacheClearing'],
 } satisfies Record<string, Work[]>
 
-/** Reads the state of this moment, so that two quick clicks cannot both start something. */
-export const mayStart = (action: keyof typeof refusedDuring): boolean => {
-  const { work } = hub.getState()
-  return !refusedDuring[action].some((other) => work.has(other))
-}
+type Action = keyof typeof refusedDuring
+
+export const mayStart = (action: Action, { work }: Pick<HubState, 'work'> = hub.getState()): boolean =>
+  !refusedDuring[action].some((other) => work.has(other))
+
+export const useMayStart = (action: Action): boolean => useHub((state) => mayStart(action, state))
 
 export const setWork = (kind: Work, underWay: boolean): void =>
   hub.setState(({ work }) => {
     const others = [...work].filter((other) => other !== kind)
     return { work: new Set(underWay ? [...others, kind] : others) }
   })
+
+/** Holds the flags while the job runs, however it ends. */
+export const during = async <Answer>(kinds: readonly Work[], job: () => Promise<Answer>): Promise<Answer> => {
+  for (const kind of kinds) setWork(kind, true)
+  try {
+    return await job()
+  } finally {
+    for (const kind of kinds) setWork(kind, false)
+  }
+}
+
+/** An operation on this add-on is running. Several add-ons can be busy at once. */
+export const isAddonBusy = ({ operations }: Pick<HubState, 'operations'>, addonId: string): boolean =>
+  operations.some((record) => record.addonId === addonId && isRunning(record))
+
+/** Before clearing a cache or updating the Hub. True when the caller must do nothing; the user was told why. */
+export const guardHubFileChange = (): boolean => {
+  if (mayStart('hubFileChange') && !hub.getState().operations.some(isRunning)) return false
+  showNotice(translate('Attendez la fin de l’opération en cours avant de modifier les fichiers du Hub.'))
+  return true
+}

@@ -1,6 +1,7 @@
 /** What more than one view needs. Views read it with `useHub`; the functions of each folder change it. */
 
 import { unknownDownloadCache, unknownInstallerCache } from '../bridge/commands'
+import { isNativeRuntime } from '../bridge/host'
 import type {
   CommunityScanReport,
   DownloadCacheStatus,
@@ -15,8 +16,13 @@ import { hubVersion } from '../lib/settings'
 import { createStore, useStore } from '../lib/store'
 import type { CatalogAddon } from '../rules/catalog/addon'
 import { type CatalogStatus, loadingStatus } from '../rules/catalog/load-catalog'
+import { type DownloadQueue, emptyQueue } from '../rules/install/batch-plan'
+import { readConcurrencyPreference } from '../rules/install/download-plan'
 import type { InstalledRegistry } from '../rules/install/installations'
 import type { OperationRecord } from '../rules/install/operation-record'
+import { type PendingTransfer, readPendingTransfers } from '../rules/install/pending-transfers'
+import { readSelectedTarget, readSimulatorSelection } from '../rules/install/stored-targets'
+import type { TargetChoice } from '../rules/install/target-choice'
 import { type LibraryFilters, noLibraryFilters } from '../rules/library/filter'
 
 export type View = 'setup' | 'dashboard' | 'library' | 'catalog' | 'review' | 'downloads' | 'settings'
@@ -57,17 +63,29 @@ export type HubReleaseStatus = Partial<Omit<HubReleaseAnswer, 'status'>> & {
 
 /** Work under way. Actions that must not meet test these flags before they start (see busy.ts). */
 export type Work =
-  | 'files' // an operation that changes files
-  | 'run' // a batch of installs, or the shared list
+  | 'files' // a single install, an uninstall, an adoption, a folder being set aside
+  | 'run' // a batch of installs, or an item of the shared list
+  | 'resume' // an interrupted download is being checked or resumed
+  | 'review' // a step of a reviewer's test
   | 'targetChoice'
   | 'scan'
   | 'cacheClearing'
   | 'account'
-  | 'list'
+  | 'accountSync' // a sync that the user asked for
+  | 'list' // the run belongs to the shared list
+  | 'listRequest'
   | 'catalogLoad'
   | 'releaseCheck'
   | 'releasePreparation'
   | 'releaseInstallation'
+
+/** What the uninstall dialog asks about. */
+export type UninstallRequest = {
+  addonName: string
+  simulator: string
+  location: string
+  answer: (confirmed: boolean) => void
+}
 
 export type HubState = {
   view: View
@@ -93,9 +111,18 @@ export type HubState = {
   /** The first load has ended, well or not. */
   registryLoaded: boolean
   selectedTarget: SelectedTarget | null
-  selectedTargets: readonly SelectedTarget[]
+  /** The simulators chosen for installs; null when the user has never chosen. */
+  selectedTargets: readonly SelectedTarget[] | null
+  targetChoice: TargetChoice | null
+  uninstallRequest: UninstallRequest | null
 
   operations: readonly OperationRecord[]
+  drawerOpen: boolean
+  downloadQueue: DownloadQueue
+  /** The present run must start nothing more. */
+  stopRequested: boolean
+  pendingTransfers: readonly PendingTransfer[]
+  concurrencyPreference: number
 
   hubAccount: HubAccountStatus
   accountLoaded: boolean
@@ -125,10 +152,17 @@ export const initialState = (): HubState => ({
 
   installedRegistry: new Map(),
   registryLoaded: false,
-  selectedTarget: null,
-  selectedTargets: [],
+  selectedTarget: isNativeRuntime() ? readSelectedTarget() : null,
+  selectedTargets: isNativeRuntime() ? readSimulatorSelection() : null,
+  targetChoice: null,
+  uninstallRequest: null,
 
   operations: [],
+  drawerOpen: false,
+  downloadQueue: emptyQueue,
+  stopRequested: false,
+  pendingTransfers: readPendingTransfers(),
+  concurrencyPreference: readConcurrencyPreference(),
 
   hubAccount: { status: 'disconnected', message: translate('Compte non inspecté.') },
   accountLoaded: false,

@@ -5,8 +5,10 @@ export const navigateTo = (view: View): void => {
   const leavesSetup = hub.getState().view === 'setup' && view !== 'setup'
   const progress = leavesSetup ? readSetupProgress() : undefined
   if (progress?.status === 'started') writeSetupProgress('deferred', progress.step)
-  hub.setState({ view })
+  hub.setState(view === 'downloads' ? { view, drawerOpen: false } : { view })
 }
+
+export const setDrawerOpen = (drawerOpen: boolean): void => hub.setState({ drawerOpen })
 
 export const openSettings = (section: SettingsSection = 'installations'): void => {
   hub.setState(({ settingsRequest, supportRequest }) => ({

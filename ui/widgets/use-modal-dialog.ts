@@ -35,6 +35,7 @@ export const useModalDialog = ({ open, onClose, firstFocus }: ModalDialog) => {
     if (!open || !element) return
     const before = document.activeElement
     const cancel = (event: Event) => {
+      if (event.type === 'close' && element.open) return // queued by an earlier opening
       event.preventDefault()
       answer(() => latest.current())
     }
@@ -49,8 +50,9 @@ export const useModalDialog = ({ open, onClose, firstFocus }: ModalDialog) => {
       element.removeEventListener('cancel', cancel)
       element.removeEventListener('close', cancel)
       element.close()
-      const back = before instanceof HTMLElement && before.isConnected && before !== document.body ? before : null
-      ;(back ?? document.querySelector<HTMLElement>('h1[tabindex]'))?.focus()
+      const isUsable = before instanceof HTMLElement && before.isConnected && !before.matches('body, :disabled')
+      const back = isUsable ? before : document.querySelector<HTMLElement>('h1[tabindex]')
+      back?.focus()
     }
   }, [open, answer, firstFocus])
 

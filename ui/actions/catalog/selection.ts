@@ -2,12 +2,12 @@
 import { isNativeRuntime } from '../../bridge/host'
 import { type CatalogAddon, isHydratable } from '../../rules/catalog/addon'
 import { hydrateWithRefresh } from '../../rules/catalog/hydrate'
-import { keepHydrated } from '../../rules/catalog/keep-hydrated'
 import { fetchDisplayCatalog } from '../../rules/catalog/load-catalog'
 import { installBlockReason } from '../../rules/install/install-plan'
 import { type CatalogFilters, hub, noCatalogFilters } from '../../state/hub-state'
 import { navigateTo } from '../../state/navigation'
 import { applyCatalog, catalogGeneration } from './catalog-loading'
+import { mergePublications } from './publications'
 
 export const searchFieldId = 'catalog-search'
 export const addonTitleId = 'addon-title'
@@ -62,7 +62,7 @@ export const verifyAddon = async (
   if (!result && options.isCurrent()) return verifyAddon(card, { ...options, forceRefresh: false })
   const addon = result?.addon
   if (result?.refreshed) applyCatalog(result.refreshed)
-  else if (addon) hub.setState(({ catalogItems }) => ({ catalogItems: keepHydrated(catalogItems, [addon]) }))
+  else if (addon) mergePublications([addon])
 }
 
 export const showInstallation = ({ name }: CatalogAddon): void => {

@@ -1,38 +1,92 @@
-/** The one action that an add-on offers in its present state. */
-
+/** The buttons that an add-on offers in its present state. */
 import { isNativeRuntime } from '../../bridge/host'
+import type { NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
+import { isNative } from '../../lib/settings'
 import { type CatalogAddon, isHydratable } from '../../rules/catalog/addon'
-import { installBlockReason } from '../../rules/install/install-plan'
-import type { InstalledAddon } from '../../rules/install/install-state'
+import { actionNames } from '../../rules/install/destinations'
+import { diagnosticDisplay, installBlockReason } from '../../rules/install/install-plan'
+import { groupIntegrityState } from '../../rules/install/install-state'
+import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/installations'
+import { matchesTarget, targetOfInstallation } from '../../rules/install/targets'
+import { hub } from '../../state/hub-state'
+import { scanFindingsFor } from '../../state/library'
+import { runBatchInstall } from './batch'
+import { installPlanFor, runInstallAction } from './install'
+import { managePrivateInstallation } from './private-installation'
+import { uninstallInstallation } from './uninstall'
 
 export type AddonAction = {
   kind: 'install' | 'update' | 'repair' | 'uninstall'
   label: string
+  onClick: () => void
   disabled: boolean
   /** Why it is disabled. */
   disabledTitle?: string
+  /** Offered beside the main action of an installation. */
+  uninstall?: AddonAction
+  repair?: AddonAction
 }
 
-const nativeOnly = () => translate('Disponible dans l’application Talvena Hub pour Windows.')
+export const blockedNotice = (): string =>
+  translate('Une opération est en cours. Attendez sa fin pour lancer une autre installation.')
 
-export const addonActionFor = (addon: CatalogAddon, installed?: InstalledAddon): AddonAction => {
-  const refusal = isNativeRuntime() ? (isHydratable(addon) ? undefined : installBlockReason(addon)) : nativeOnly()
-  const offer = (kind: AddonAction['kind'], label: string): AddonAction => ({
-    kind,
-    label: translate(label),
-    disabled: refusal !== undefined,
-    disabledTitle: refusal,
+const offer = (
+  kind: AddonAction['kind'],
+  label: string,
+  refusal: string | undefined,
+  onClick: () => void,
+): AddonAction => {
+  const disabledTitle = isNativeRuntime()
+    ? refusal
+    : translate('Disponible dans l’application Talvena Hub pour Windows.')
+  return { kind, label: translate(label), onClick, disabled: disabledTitle !== undefined, disabledTitle }
+}
+
+const installAction = (addon: CatalogAddon): AddonAction =>
+  offer('install', actionNames.install, isHydratable(addon) ? undefined : installBlockReason(addon), () => {
+    const { installedRegistry, selectedTarget } = hub.getState()
+    const alwaysAsk = entriesOn(installedRegistry, addon.id, selectedTarget?.targetToken).length > 0
+    runBatchInstall({ addons: [addon], label: addon.name, alwaysAsk })
   })
-  if (!installed) return offer('install', 'Installer')
-  const { integrity } = installed
-  if (integrity.status === 'update') return offer('update', 'Mettre à jour')
-  if (integrity.status === 'repair' && integrity.canRepair) return offer('repair', 'Réparer')
-  return { kind: 'uninstall', label: translate('Désinstaller'), disabled: !isNativeRuntime() }
+
+/** The publication and the logical target are both looked up when the action starts. */
+const maintenanceRefusal = (addon: CatalogAddon, target: SelectedTarget | null): string | undefined => {
+  const obstacle = installPlanFor({ addon, target }).diagnostics.find(
+    ({ id, severity }) =>
+      severity === 'error' &&
+      id !== 'logical-target-incompatible' &&
+      !(id === 'publication-loading' && isHydratable(addon)),
+  )
+  return obstacle && diagnosticDisplay(obstacle).message
 }
 
-/** What every action answers as long as the part that changes files is missing. */
-export const missingEngine = (): string =>
-  translate(
-    'Cette version du Hub ne peut pas encore installer, mettre à jour ni réparer un add-on. Rien n’a été modifié.',
+/** Without an installation: the action that installs the add-on somewhere. */
+export const addonActionFor = (addon: CatalogAddon, installation?: NativeRegistryEntry): AddonAction => {
+  if (!installation) return installAction(addon)
+  const state = hub.getState()
+  if (isPrivateCandidateRecord(installation)) {
+    const refusal = state.work.has('review') ? blockedNotice() : undefined
+    return offer('repair', 'Gérer l’installation privée', refusal, () => managePrivateInstallation(installation))
+  }
+  const { selectedTarget: selected, installedRegistry } = state
+  const own = targetOfInstallation(installation)
+  // The selected target also knows its logical target, by which a bundle's missing package is noticed.
+  const target = !own || (selected && matchesTarget(selected, own)) ? selected : own
+  const { diskCheck } = scanFindingsFor(state, addon.id, target?.targetToken)
+  const entries = entriesOn(installedRegistry, addon.id, installation.targetToken)
+  const { status, canRepair } = groupIntegrityState(addon, entries, diskCheck, target ?? undefined)
+
+  const refusal = maintenanceRefusal(addon, target)
+  const maintain = (action: 'update' | 'repair') =>
+    offer(action, actionNames[action], refusal, () => runInstallAction({ addon, action, target }))
+  const uninstall = offer(
+    'uninstall',
+    'Désinstaller',
+    isNative(installation) ? undefined : translate('Disponible pour une installation gérée par le Hub pour Windows.'),
+    () => uninstallInstallation(addon, installation),
   )
+  if (status === 'update') return { ...maintain('update'), uninstall }
+  if (status === 'repair' && canRepair) return { ...maintain('repair'), uninstall }
+  return { ...uninstall, uninstall, repair: maintain('repair') }
+}

@@ -1,15 +1,26 @@
 /** Everything the user starts is a record in one list, the newest first. Progress events are merged into it. */
+import { cancelInstallOperation, setDownloadPaused } from '../../bridge/commands'
 import type { InstallProgressEvent } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
-import { isInstallKind, isRunning, type NewOperation, type OperationRecord } from '../../rules/install/operation-record'
+import {
+  canCancel,
+  canPause,
+  isInstallKind,
+  isRunning,
+  type NewOperation,
+  type OperationRecord,
+} from '../../rules/install/operation-record'
 import { progressSummary } from '../../rules/install/progress'
 import { hub } from '../../state/hub-state'
+import { showNotice } from '../../state/navigation'
+import { trackTransfer } from './pending-transfers'
+import { stopRun } from './run'
 
 const keptPositions = 20
 const isTime = (time: number | undefined): time is number => time !== undefined && Number.isFinite(time) && time > 0
 const firstTime = (...times: (number | undefined)[]) => times.find(isTime)
 
-export const addOperation = (operation: NewOperation): void => {
+export const addOperation = (operation: NewOperation, opensDrawer = true): void => {
   const record: OperationRecord = {
     ...operation,
     ...(isInstallKind(operation) && {
@@ -18,10 +29,25 @@ export const addOperation = (operation: NewOperation): void => {
     startedAt: firstTime(operation.startedAt) ?? Date.now(),
     completedAt: firstTime(operation.completedAt, operation.status === 'running' ? undefined : Date.now()),
   }
-  hub.setState(({ operations }) => ({
+  const isFollowed = opensDrawer && isRunning(record) && isInstallKind(record)
+  hub.setState(({ operations, drawerOpen, view }) => ({
     operations: [record, ...operations].filter((kept, position) => isRunning(kept) || position < keptPositions),
+    drawerOpen: drawerOpen || (isFollowed && view !== 'downloads'),
   }))
 }
+
+/** Adds a running record. `finish` ends it at 100 %. */
+export const startOperation = (operation: Omit<NewOperation, 'status' | 'progress'>, opensDrawer = true) => {
+  addOperation({ ...operation, status: 'running', progress: 0 }, opensDrawer)
+  return {
+    update: (changes: Partial<OperationRecord>) => updateOperation(operation.id, changes),
+    finish: (status: Exclude<OperationRecord['status'], 'running'>, message: string, detail?: string) =>
+      updateOperation(operation.id, { status, message, detail, progress: 100 }),
+  }
+}
+
+const runningOperation = (id: string) =>
+  hub.getState().operations.find((record) => record.id === id && isRunning(record))
 
 const changed = (record: OperationRecord, changes: Partial<OperationRecord>): OperationRecord => {
   const ends = changes.status !== undefined && changes.status !== 'running'
@@ -60,13 +86,52 @@ export const applyProgressEvent = (record: OperationRecord, event: InstallProgre
   }
 }
 
-export const receiveProgress = (event: InstallProgressEvent): void =>
-  hub.setState(({ operations }) => ({
-    operations: operations.map((record) => {
-      const merged = applyProgressEvent(record, event)
-      return merged === record ? record : { ...merged, detail: progressSummary(event) }
-    }),
-  }))
+export const receiveProgress = (event: InstallProgressEvent): void => {
+  const record = runningOperation(event.operationId)
+  if (!record) return
+  updateOperation(record.id, { ...applyProgressEvent(record, event), detail: progressSummary(event) })
+  if (record.pendingTransfer) trackTransfer(record.pendingTransfer, event.stage)
+  // A cancellation sent before the first event may have arrived before the native operation existed.
+  if (record.cancelRequested && !record.transfer) sendCancellation(record)
+}
+
+const sendCancellation = async ({ id, message }: OperationRecord): Promise<void> => {
+  try {
+    await cancelInstallOperation(id)
+  } catch {
+    const record = runningOperation(id)
+    if (!record?.cancelRequested) return
+    updateOperation(id, { canCancel: true, cancelRequested: false, message: record.transfer?.message ?? message })
+    showNotice(translate('L’annulation n’a pas pu être envoyée. Réessayez.'))
+  }
+}
+
+/** Also stops the run that is under way. The record ends when the operation's own command answers. */
+export const cancelOperation = async ({ id }: Pick<OperationRecord, 'id'>): Promise<void> => {
+  const record = runningOperation(id)
+  if (!record || !canCancel(record)) return
+  stopRun()
+  updateOperation(id, { canCancel: false, cancelRequested: true, message: translate('Annulation en cours…') })
+  await sendCancellation(record)
+}
+
+export const togglePause = async ({ id }: Pick<OperationRecord, 'id'>): Promise<void> => {
+  const record = runningOperation(id)
+  if (!record || !canPause(record)) return
+  const stage = () => runningOperation(id)?.transfer?.stage
+  updateOperation(id, { pausePending: true })
+  try {
+    const { operationId, paused } = await setDownloadPaused(id, !record.paused)
+    if (operationId === id && (stage() === 'download' || stage() === 'queued')) updateOperation(id, { paused })
+  } catch {
+    if (stage() !== 'download') return
+    showNotice(
+      translate('La commande de pause n’a pas pu être appliquée. Le transfert reste accessible dans Activité.'),
+    )
+  } finally {
+    updateOperation(id, { pausePending: false })
+  }
+}
 
 /** A batch stands for its installs: it shows only when it failed and none of them tells why. */
 export const shownOperations = (operations: readonly OperationRecord[]): OperationRecord[] =>

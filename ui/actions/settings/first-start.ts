@@ -1,6 +1,6 @@
 import { isNativeRuntime } from '../../bridge/host'
-import { isNative } from '../../lib/settings'
 import { readSetupProgress, type SetupProgress } from '../../rules/install/setup-progress'
+import { selectedSimulatorIds } from '../../rules/install/targets'
 import { mayStart } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
 import { navigateTo } from '../../state/navigation'
@@ -10,9 +10,7 @@ type Known = Pick<HubState, 'hubAccount' | 'selectedTarget' | 'selectedTargets' 
 /** The wizard opens by itself when it was interrupted, or on a fresh profile. */
 export const shouldOpenSetupAtStart = (progress: SetupProgress | undefined, known: Known): boolean => {
   if (progress) return progress.status === 'started'
-  const hasTarget =
-    known.selectedTarget !== null ||
-    known.selectedTargets.some((target) => isNative(target) && target.targetToken.trim() !== '')
+  const hasTarget = known.selectedTarget !== null || selectedSimulatorIds(known.selectedTargets).length > 0
   return known.hubAccount.status !== 'connected' && !hasTarget && known.installedRegistry.size === 0
 }
 

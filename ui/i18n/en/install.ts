@@ -100,7 +100,8 @@ export default {
     '{0} installation(s) complete. The remaining installations were cancelled.',
   '{0} installation(s) terminée(s), {1} en erreur': '{0} installation(s) complete, {1} failed',
   '{0} installation(s) terminée(s){1}': '{0} installation(s) complete{1}',
-  'dans votre sélection.': 'in your selection.',
+  '. {0} add-on reste dans votre sélection.': '. {0} add-on remains in your selection.',
+  '. {0} add-ons restent dans votre sélection.': '. {0} add-ons remain in your selection.',
   'Les installations ont été interrompues.': 'The installations were interrupted.',
   'La destination choisie n’est plus valide. Relancez la détection des simulateurs.':
     'The chosen destination is no longer valid. Run simulator detection again.',
@@ -148,8 +149,6 @@ export default {
   'La commande de pause n’a pas pu être appliquée. Le transfert reste accessible dans Activité.':
     'The pause command could not be applied. The transfer remains available in Activity.',
   'Gérer l’installation privée': 'Manage private installation',
-  'Cette version du Hub ne peut pas encore installer, mettre à jour ni réparer un add-on. Rien n’a été modifié.':
-    'This version of the Hub cannot install, update or repair an add-on yet. Nothing was changed.',
   'Disponible dans l’application Talvena Hub pour Windows.': 'Available in the Talvena Hub application for Windows.',
   'Disponible pour une installation gérée par le Hub pour Windows.':
     'Available for an installation managed by the Hub for Windows.',

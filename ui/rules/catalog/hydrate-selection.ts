@@ -4,7 +4,8 @@ import type { CatalogAddon } from './addon'
 import { hydrateCatalogAddon } from './hydrate'
 
 const groupSize = 4
-const maxBytes = 32 * 1024 * 1024
+export const maxSelectionSize = 128
+export const maxSelectionBytes = 32 * 1024 * 1024
 
 type Options = { maxPublications?: number; dependencies?: boolean; isCancelled?: () => boolean }
 type Selection = { roots: CatalogAddon[]; addons: CatalogAddon[] }
@@ -13,7 +14,7 @@ type Selection = { roots: CatalogAddon[]; addons: CatalogAddon[] }
 export const hydrateSelection = async (
   roots: readonly CatalogAddon[],
   catalog: readonly CatalogAddon[],
-  { maxPublications = 128, dependencies = true, isCancelled = () => false }: Options = {},
+  { maxPublications = maxSelectionSize, dependencies = true, isCancelled = () => false }: Options = {},
 ): Promise<Selection> => {
   const rootIds = new Set(roots.map(({ id }) => id))
   const catalogById = new Map(catalog.map((addon) => [addon.id, addon]))
@@ -27,7 +28,7 @@ export const hydrateSelection = async (
 
   const accept = (addon: CatalogAddon) => {
     const size = addon.catalogEntry?.descriptor.envelopeByteSize ?? 0
-    if (bytes + size <= maxBytes) {
+    if (bytes + size <= maxSelectionBytes) {
       bytes += size
       hydrated.set(addon.id, addon)
     } else if (rootIds.has(addon.id)) {

@@ -1,5 +1,4 @@
 // The order in which add-ons and the add-ons that they require are installed: dependencies first.
-import type { NativeRegistryEntry } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../catalog/addon'
 import type { Dependency } from '../catalog/install-contract'
@@ -15,7 +14,7 @@ export const orderDependencies = ({
 }: {
   addons: readonly CatalogAddon[]
   catalog: readonly CatalogAddon[]
-  installed: ReadonlyMap<string, NativeRegistryEntry>
+  installed: { has: (addonId: string) => boolean }
 }): Order => {
   const catalogById = new Map(catalog.map((addon) => [addon.id, addon]))
   const asked = new Set(addons.map(({ id }) => id))

@@ -346,16 +346,16 @@ export const detailDiagnostics = (plan: InstallPlan): InstallPlan => {
 /** Why no folder at all can take the add-on; nothing when one may. */
 export const installBlockReason = (addon: CatalogAddon): string | undefined => {
   const { hub, checksum, package: source } = addon
+  const unsupported = () => translate('Cette version du Hub ne prend pas en charge cet add-on.')
   if (hub.blocker === 'revoked-publication') {
     return translate('Cet add-on a été retiré du catalogue et ne peut plus être installé.')
   }
   if (hub.blocker === 'minimum-hub-version') return translate('Mettez à jour le Hub pour installer cet add-on.')
+  if (hub.blocker === 'unsupported-package-profile') return unsupported()
   if (!hub.installable || !source.catalogTrustId || !signedTargetsOf(addon)) {
     return translate('Le Hub ne peut pas vérifier cet add-on. Actualisez le catalogue.')
   }
-  if (!isSupportedProfile(source.formatVersion)) {
-    return translate('Cette version du Hub ne prend pas en charge cet add-on.')
-  }
+  if (!isSupportedProfile(source.formatVersion)) return unsupported()
   if (!source.downloadUrl || !source.sha256 || !checksum.startsWith('sha256-')) {
     return translate('Le fichier d’installation est indisponible ou ne peut pas être vérifié.')
   }

@@ -56,7 +56,7 @@ export const expectedFiles = (addon: CatalogAddon, packageName?: string): string
 
 // ---- one installation ---------------------------------------------------------------------------------------------------------
 
-const needsRepair = ({ integrityState }: NativeRegistryEntry) =>
+export const needsRepair = ({ integrityState }: NativeRegistryEntry) =>
   ['repair', 'incomplete', 'unavailable'].includes(integrityState)
 
 /** A folder that the Hub took over as it stood holds only the Hub's own file so far. */

@@ -76,6 +76,14 @@ export const installationsForTarget = (
   return new Map([...groups].map(([addonId, group]) => [addonId, targetToken ? group[0] : lastChecked(group)]))
 }
 
+/** Every package that an add-on has in one folder. */
+export const entriesOn = (
+  registry: InstalledRegistry,
+  addonId: string,
+  targetToken: string | null | undefined,
+): NativeRegistryEntry[] =>
+  [...registry.values()].filter((entry) => entry.addonId === addonId && entry.targetToken === targetToken)
+
 export const findInstallation = (
   registry: InstalledRegistry,
   { addonId, installationId, targetToken }: { addonId?: string; installationId?: string; targetToken?: string },

@@ -1,4 +1,5 @@
 import type { InstallProgressEvent } from '../../bridge/records'
+import type { PendingTransfer } from './pending-transfers'
 
 export type OperationAction =
   'install' | 'update' | 'repair' | 'uninstall' | 'review' | 'adopt' | 'queue' | 'scan' | 'resolve' | 'link' | 'release'
@@ -24,6 +25,8 @@ export type OperationRecord = {
   /** Technical, for support. */
   detail?: string
   transfer?: InstallProgressEvent
+  /** Listed among the downloads to resume if this install is cut off while it downloads. */
+  pendingTransfer?: PendingTransfer
   startedAt: number
   completedAt?: number
   notifyOnSuccess?: boolean
@@ -37,3 +40,13 @@ const installKinds = new Set<OperationAction>(['install', 'update', 'repair', 'u
 export const isInstallKind = ({ action }: Pick<OperationRecord, 'action'>): boolean => installKinds.has(action)
 
 export const isRunning = ({ status }: OperationRecord): boolean => status === 'running'
+
+export const canCancel = (record: OperationRecord): boolean =>
+  isRunning(record) && record.canCancel === true && !record.cancelRequested
+
+/** Whether the download can be paused, or resumed, right now. */
+export const canPause = (record: OperationRecord): boolean =>
+  canCancel(record) &&
+  isInstallKind(record) &&
+  !record.pausePending &&
+  (record.paused === true || record.transfer?.stage === 'download')

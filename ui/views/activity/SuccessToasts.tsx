@@ -16,12 +16,9 @@ const confirmations = createConfirmations(hub.getState().operations)
 
 const titleOf = (record: OperationRecord): string => {
   const message = operationMessage(record)
-  const titles: Record<string, string> = {
-    '': 'Opération terminée.',
-    Installé: 'Installation terminée',
-    Désinstallé: 'Désinstallation terminée',
-  }
-  return Object.hasOwn(titles, message) ? translate(titles[message] ?? '') : message
+  if (message === translate('Installé')) return translate('Installation terminée')
+  if (message === translate('Désinstallé')) return translate('Désinstallation terminée')
+  return message || translate('Opération terminée.')
 }
 
 const Confirmation = ({ record }: { record: OperationRecord }) => {

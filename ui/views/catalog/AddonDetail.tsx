@@ -1,26 +1,16 @@
-import { Download, Minus, Plus, RefreshCw, Wrench } from 'lucide-react'
 import { memo, type ReactNode, useLayoutEffect, useMemo, useState } from 'react'
-import {
-  addonTitleId,
-  canBeQueued,
-  focusSearch,
-  showInstallation,
-  toggleQueued,
-  verifyAddon,
-} from '../../actions/catalog/selection'
-import { type AddonAction, addonActionFor, missingEngine } from '../../actions/install/addon-action'
+import { addonTitleId, focusSearch, verifyAddon } from '../../actions/catalog/selection'
 import { formatDownloadSize, formatFileSize, formatShortDate } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
 import { type CatalogAddon, isHydratable, isUnhydratedCard } from '../../rules/catalog/addon'
 import { buildInstallPlan, detailDiagnostics, type InstallPlan } from '../../rules/install/install-plan'
 import type { InstalledAddon } from '../../rules/install/install-state'
-import { installationsForTarget, isPrivateCandidateRecord } from '../../rules/install/installations'
-import { simulatorNames, typeNames } from '../../rules/install/words'
+import { installationsForTarget } from '../../rules/install/installations'
+import { typeNames } from '../../rules/install/words'
 import { redactDiagnosticText } from '../../rules/support/redact'
-import { useHub } from '../../state/hub-state'
-import { openSettings } from '../../state/navigation'
-import { Button } from '../../widgets/Button'
-import { Icon } from '../../widgets/Icon'
+import { hub, useHub } from '../../state/hub-state'
+import { scanFindingsFor, shownScan } from '../../state/library'
+import { AddonActions } from './AddonActions'
 import { AddonArtwork } from './AddonArtwork'
 import { AddonDescription, AddonSiteLink } from './AddonDescription'
 import { InstallStateLine, SimulatorBadges } from './AddonState'
@@ -55,99 +45,6 @@ const Facts = ({ addon, installed }: Installed) => {
       <Fact label="Mis à jour le">{formatShortDate(addon.updatedAt)}</Fact>
       {installedSizeMb && <Fact label="Espace nécessaire">{formatFileSize(installedSizeMb * 1024 ** 2)}</Fact>}
     </dl>
-  )
-}
-
-// ---- what to do ----------------------------------------------------------------------------------------------------
-
-const actionIcons = { install: Download, update: RefreshCw, repair: Wrench, uninstall: Minus }
-
-type ActionButtonProps = { action: AddonAction; blocked?: string; onClick: () => void }
-
-const ActionButton = ({ action, blocked, onClick }: ActionButtonProps) => {
-  const { kind, label, disabled, disabledTitle } = action
-  const style = { install: 'primary', update: 'primary', repair: '', uninstall: 'danger' }[kind]
-  return (
-    <Button
-      className={`button ${style}`}
-      disabled={disabled || blocked !== undefined}
-      title={blocked ?? disabledTitle}
-      onClick={onClick}
-    >
-      <Icon of={actionIcons[kind]} />
-      {label}
-    </Button>
-  )
-}
-
-const SimulatorHint = ({ addon }: { addon: CatalogAddon }) => {
-  const targets = useHub((state) => state.selectedTargets)
-  const chosen = new Set(targets.map(({ simulatorId }) => simulatorId).filter((id) => addon.compatibility.includes(id)))
-  return (
-    <>
-      <p className="note">
-        {chosen.size > 0
-          ? translate('Simulateurs choisis : {0}', [...chosen].map((id) => simulatorNames[id]).join(' · '))
-          : translate(
-              'Choisissez vos simulateurs dans les paramètres. Le dossier adapté à cet add-on sera vérifié avant l’installation.',
-            )}
-      </p>
-      <button type="button" className="text-button quiet flush" onClick={() => openSettings('installations')}>
-        {translate('Changer les simulateurs')}
-      </button>
-    </>
-  )
-}
-
-const Actions = ({ addon, installed }: Installed) => {
-  const entry = installed?.entry
-  const queued = useHub((state) => state.installSelection.includes(addon.id))
-  const isBlocked = useHub(({ work }) => work.has('files') || work.has('run') || work.has('targetChoice'))
-  const [told, setTold] = useState(false)
-  const blocked = isBlocked
-    ? translate('Une opération est en cours. Attendez sa fin pour lancer une autre installation.')
-    : undefined
-  const installation = entry && !isPrivateCandidateRecord(entry) ? entry : undefined
-  const action = addonActionFor(addon, installed)
-  const isMaintenance = action.kind === 'update' || action.kind === 'repair'
-  const start = () => setTold(true)
-  return (
-    <div className="detail-actions">
-      {installation && !isMaintenance ? (
-        <button type="button" className="button primary" onClick={() => showInstallation(addon)}>
-          {translate('Voir l’installation')}
-        </button>
-      ) : (
-        <ActionButton action={action} blocked={blocked} onClick={start} />
-      )}
-      {told && (
-        <p className="note" role="status">
-          {missingEngine()}
-        </p>
-      )}
-      {(queued || canBeQueued(addon)) && (
-        <button type="button" className="text-button flush" onClick={() => toggleQueued(addon.id)}>
-          <Icon of={queued ? Minus : Plus} small />
-          {translate(queued ? 'Retirer de la sélection' : 'Ajouter à la sélection')}
-        </button>
-      )}
-      {blocked && (
-        <p className="note" role="status">
-          {blocked}
-        </p>
-      )}
-      {!entry && <SimulatorHint addon={addon} />}
-      {installation && isMaintenance && (
-        <button type="button" className="text-button flush" onClick={() => showInstallation(addon)}>
-          {translate('Voir l’installation')}
-        </button>
-      )}
-      {installation && !isMaintenance && (
-        <Button className="text-button flush" disabled={isBlocked} title={blocked} onClick={start}>
-          {translate('Installer sur un autre simulateur')}
-        </Button>
-      )}
-    </div>
   )
 }
 
@@ -246,7 +143,9 @@ const useInstallPlan = (addon: CatalogAddon): InstallPlan => {
     () => (communityTarget ? installationsForTarget(registry, communityTarget.targetToken) : new Map()),
     [registry, communityTarget],
   )
-  return buildInstallPlan({ addon, catalog, installed, communityTarget, queuedAddonIds })
+  useHub(shownScan)
+  const findings = scanFindingsFor(hub.getState(), addon.id, communityTarget?.targetToken)
+  return buildInstallPlan({ addon, catalog, installed, communityTarget, queuedAddonIds, ...findings })
 }
 
 // ---- the sheet -----------------------------------------------------------------------------------------------------
@@ -280,7 +179,7 @@ export const AddonDetail = memo(({ addon: current, installed }: Installed) => {
           {installed && <InstallStateLine addon={addon} installed={installed} />}
         </header>
         <Facts addon={addon} installed={installed} />
-        <Actions addon={current} installed={installed} />
+        <AddonActions addon={current} installed={installed} />
       </div>
       <div className="detail-text">
         <AddonDescription addon={addon} catalogUrl={catalogUrl} />

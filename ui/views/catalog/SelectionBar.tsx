@@ -1,9 +1,10 @@
 import { X } from 'lucide-react'
-import { useState } from 'react'
 import { clearSelection, focusSearch } from '../../actions/catalog/selection'
-import { missingEngine } from '../../actions/install/addon-action'
+import { blockedNotice } from '../../actions/install/addon-action'
+import { installSelection } from '../../actions/install/batch'
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../../rules/catalog/addon'
+import { useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
@@ -17,7 +18,7 @@ const hiddenText = (count: number) =>
 export const SelectionBar = ({ found }: { found: readonly CatalogAddon[] }) => {
   const chosen = useHub((state) => state.installSelection)
   const running = useHub((state) => state.work.has('run'))
-  const [told, setTold] = useState(false)
+  const isBlocked = !useMayStart('batch')
   if (chosen.length === 0) return null
   const shown = new Set(found.map(({ id }) => id))
   const hidden = chosen.filter((id) => !shown.has(id)).length
@@ -26,7 +27,12 @@ export const SelectionBar = ({ found }: { found: readonly CatalogAddon[] }) => {
       <span>
         {chosen.length} {translate(chosen.length > 1 ? 'add-ons sélectionnés' : 'add-on sélectionné')}
       </span>
-      <Button className="button primary" disabled={running} onClick={() => setTold(true)}>
+      <Button
+        className="button primary"
+        disabled={isBlocked}
+        title={isBlocked ? blockedNotice() : undefined}
+        onClick={installSelection}
+      >
         {translate(running ? 'Installation en cours…' : 'Installer')} ({chosen.length})
       </Button>
       <button
@@ -42,11 +48,6 @@ export const SelectionBar = ({ found }: { found: readonly CatalogAddon[] }) => {
         <Icon of={X} />
       </button>
       {hidden > 0 && <p className="note">{hiddenText(hidden)}</p>}
-      {told && (
-        <p className="note" role="status">
-          {missingEngine()}
-        </p>
-      )}
     </div>
   )
 }

@@ -1,9 +1,8 @@
 // Both sides that the page talks to, in memory: the maker's service over `fetch`, and the native side that verified
 // what it hands over.
 import { vi } from 'vitest'
+import { fakeNative } from '../../../bridge/testing/native'
 import type { Catalog } from './documents'
-
-type Call = { command: string; args: { request: { catalogUrl?: string; publicationId?: string } } }
 
 export const serveCatalog = (first: Catalog) => {
   const maker = {
@@ -15,19 +14,19 @@ export const serveCatalog = (first: Catalog) => {
     fetched: 0,
     publicationCalls: 0,
   }
-  const native = ({ command, args }: Call) => {
+  const verified = () => {
     const refusal = maker.refusals.shift()
-    if (refusal) return { error: refusal }
-    const { compactText, indexUrl, publications, trust } = maker.catalog
-    if (command === 'fetch_creator_catalog_index')
-      return { ok: { catalogJson: compactText, catalogUrl: indexUrl, trust } }
-    maker.publicationCalls++
-    const publicationJson = publications.get(args.request.publicationId ?? '')
-    return { ok: { publicationJson, catalogUrl: indexUrl, trust } }
+    if (refusal) throw refusal
+    return { catalogUrl: maker.catalog.indexUrl, trust: maker.catalog.trust }
   }
-  const postMessage = async (call: string) => JSON.stringify(native(JSON.parse(call)))
-  vi.stubGlobal('window', globalThis)
-  vi.stubGlobal('webkit', { messageHandlers: { hub: { postMessage } } })
+  fakeNative({
+    fetch_creator_catalog_index: () => ({ ...verified(), catalogJson: maker.catalog.compactText }),
+    fetch_creator_publication: ({ publicationId }: { publicationId: string }) => {
+      const answer = { ...verified(), publicationJson: maker.catalog.publications.get(publicationId) }
+      maker.publicationCalls++
+      return answer
+    },
+  })
   vi.stubGlobal('location', { href: 'talvena://localhost/' })
   vi.stubGlobal('fetch', async () => {
     maker.fetched++

@@ -1,0 +1,209 @@
+/** Installing add-ons: find their destinations, have them confirmed, and run the plan. */
+import { detectCommunityTargets } from '../../bridge/commands'
+import { isNativeRuntime } from '../../bridge/host'
+import { translate } from '../../i18n/translate'
+import { groupBy } from '../../lib/group-by'
+import { errorText } from '../../lib/text-rules'
+import type { CatalogAddon } from '../../rules/catalog/addon'
+import { type PlanTotals, runHydratingPlan } from '../../rules/install/batch-plan'
+import {
+  buildDestinationOptions,
+  type DestinationOption,
+  type InstallRoot,
+  installRootsFor,
+  mergeSimulatorDestinations,
+} from '../../rules/install/destinations'
+import { friendlyError } from '../../rules/install/friendly-errors'
+import { type DestinationResolution, resolveDestinations } from '../../rules/install/resolve-destinations'
+import { simulatorLabel, simulatorListLabel } from '../../rules/install/targets'
+import { mayStart } from '../../state/busy'
+import { hub, type SettingsSection } from '../../state/hub-state'
+import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
+import { mergePublications } from '../catalog/publications'
+import { runPlannedInstall } from './install'
+import { addOperation, startOperation } from './operations'
+import { reloadRegistry } from './registry'
+import { duringRun, isRunStopped, runContext } from './run'
+import { chooseTargets } from './target-choice'
+import { selectTarget } from './targets'
+
+export type Batch = {
+  addons: readonly CatalogAddon[]
+  /** Names the batch in the activity. */
+  label: string
+  /** The target that a link or an interrupted download named. */
+  linkToken?: string
+  /** A link's own catalogue, in place of the one shown. */
+  catalog?: readonly CatalogAddon[]
+  /** Opens the target choice whatever the stored selection. */
+  alwaysAsk?: boolean
+}
+
+/** The record of a batch that ends before any install. */
+const summaryOf = ({ addons: [addon, second], label }: Batch) => ({
+  id: `queue-${Date.now()}`,
+  addonId: addon && !second ? addon.id : 'blocked-selection',
+  addonName: label,
+})
+
+const refuse = (batch: Batch, reason: string, recovery?: SettingsSection): void => {
+  const message = translate`Installation bloquée avant le téléchargement. ${recovery ? reason : friendlyError(reason)}`
+  addOperation({ ...summaryOf(batch), action: 'queue', status: 'error', progress: 0, message })
+  showNotice(reason, recovery)
+}
+
+const reportInstalled = (batch: Batch, options: readonly DestinationOption[]): void =>
+  addOperation({
+    ...summaryOf(batch),
+    action: 'link',
+    status: 'done',
+    progress: 100,
+    message: translate('Déjà installé dans les simulateurs sélectionnés compatibles'),
+    simulatorLabel: simulatorListLabel(options.map(({ target }) => target.simulatorId)),
+  })
+
+const resolveWithoutAsking = async ({
+  addons,
+  linkToken,
+  catalog,
+  alwaysAsk,
+}: Batch): Promise<DestinationResolution> => {
+  const selection = hub.getState().selectedTargets
+  if (alwaysAsk || !(catalog || selection || linkToken)) return { status: 'choose' }
+  await reloadRegistry()
+  const folders = buildDestinationOptions(
+    addons,
+    await detectCommunityTargets(),
+    hub.getState().installedRegistry,
+    true,
+  )
+  const linked = folders.filter(({ target }) => !linkToken || target.targetToken === linkToken)
+  return resolveDestinations(mergeSimulatorDestinations(linked), selection, linkToken)
+}
+
+/** An add-on that could go to several simulators is confirmed. No roots when the user cancels. */
+const confirmRoots = async (batch: Batch, roots: readonly InstallRoot[]): Promise<readonly InstallRoot[]> => {
+  let confirmed = roots
+  for (const [addonId, own] of groupBy(roots, ({ addon }) => addon.id)) {
+    if (own.length < 2) continue
+    const preferredTargets = own.map(({ target }) => target)
+    const chosen = await chooseTargets({ addons: [own[0].addon], purpose: 'addon-confirmation', preferredTargets })
+    if (!chosen) return []
+    const keys = installRootsFor(chosen).map(({ targetKey }) => targetKey)
+    if (!keys.every((key) => own.some(({ targetKey }) => targetKey === key))) {
+      const reason = translate(
+        'Les simulateurs disponibles ont changé. Relancez l’installation pour confirmer les destinations.',
+      )
+      refuse(batch, reason, 'installations')
+      return []
+    }
+    confirmed = confirmed.filter(({ addon, targetKey }) => addon.id !== addonId || keys.includes(targetKey))
+  }
+  return confirmed
+}
+
+/** No roots when there is nothing to install; the user has been told why, unless he cancelled. */
+const findRoots = async (batch: Batch): Promise<readonly InstallRoot[]> => {
+  const { addons, linkToken } = batch
+  const resolution = await resolveWithoutAsking(batch)
+  switch (resolution.status) {
+    case 'blocked':
+      refuse(batch, resolution.reason, resolution.recovery)
+      return []
+    case 'installed':
+      reportInstalled(batch, resolution.options)
+      return []
+    case 'ready':
+      return confirmRoots(batch, installRootsFor(resolution.options))
+    case 'choose': {
+      const roots = installRootsFor((await chooseTargets({ addons, linkToken })) ?? [])
+      return addons.length === 1 ? roots : confirmRoots(batch, roots)
+    }
+  }
+}
+
+const outcome = (
+  { completed, failed, cancelled }: PlanTotals,
+  unplanned: number,
+): ['cancelled' | 'error' | 'done', string] => {
+  if (cancelled) {
+    return [
+      'cancelled',
+      translate`${completed} installation(s) terminée(s). Les installations restantes ont été annulées.`,
+    ]
+  }
+  if (failed > 0) return ['error', translate`${completed} installation(s) terminée(s), ${failed} en erreur`]
+  const left =
+    unplanned > 1
+      ? translate`. ${unplanned} add-ons restent dans votre sélection.`
+      : translate`. ${unplanned} add-on reste dans votre sélection.`
+  return ['done', translate`${completed} installation(s) terminée(s)${unplanned > 0 ? left : ''}`]
+}
+
+const runRoots = async (
+  { addons, label, catalog = hub.getState().catalogItems }: Batch,
+  roots: readonly InstallRoot[],
+) => {
+  const id = `queue-${Date.now()}`
+  const message = translate('Préparation des installations choisies')
+  const summary = startOperation({ id, addonId: 'queue', addonName: label, action: 'queue', message })
+  let started = 0
+  try {
+    const totals = await runHydratingPlan(roots, {
+      ...runContext,
+      catalog,
+      onHydrated: mergePublications,
+      run: (install) => {
+        summary.update({ message: `${install.addon.name} · ${simulatorLabel(install.target.simulatorId)}` })
+        return runPlannedInstall({ ...install, parentOperationId: id, opensDrawer: started++ === 0 })
+      },
+      onBlocked: (addon, { simulatorId }, reason) =>
+        addOperation({
+          id: `blocked-${addon.id}-${Date.now()}-${simulatorId}`,
+          parentOperationId: id,
+          addonId: addon.id,
+          addonName: addon.name,
+          simulatorLabel: simulatorLabel(simulatorId),
+          action: 'queue',
+          status: 'error',
+          progress: 100,
+          message: reason,
+        }),
+    })
+    const planned = new Set(roots.map(({ addon }) => addon.id))
+    const [status, text] = outcome(totals, addons.filter((addon) => !planned.has(addon.id)).length)
+    summary.finish(status, text)
+    if (status !== 'done') return
+    hub.setState((state) => ({ installSelection: state.installSelection.filter((addonId) => !planned.has(addonId)) }))
+  } catch (failure) {
+    showNotice(errorText(failure))
+    summary.finish('error', translate('Les installations ont été interrompues.'))
+  }
+}
+
+/** Does nothing while other work changes files. Never fails: the activity and the error strip tell what happened. */
+export const runBatchInstall = async (batch: Batch): Promise<void> => {
+  if (batch.addons.length === 0 || !isNativeRuntime() || !mayStart('batch')) return
+  clearNotice()
+  await duringRun(async () => {
+    try {
+      const roots = await findRoots(batch)
+      if (!roots[0] || isRunStopped()) return
+      selectTarget(roots[0].target)
+      navigateTo('downloads')
+      await runRoots(batch, roots)
+    } catch (failure) {
+      refuse(batch, errorText(failure))
+    }
+  })
+}
+
+/** The add-ons ticked in the catalogue. */
+export const installSelection = async (): Promise<void> => {
+  const { catalogItems, installSelection: ids } = hub.getState()
+  const addons = ids.flatMap((id) => catalogItems.find((addon) => addon.id === id) ?? [])
+  if (addons.length > 0) return runBatchInstall({ addons, label: translate("File d'installation") })
+  showNotice(
+    translate('Aucun add-on disponible dans la sélection. Actualisez le catalogue, puis sélectionnez un add-on.'),
+  )
+}

@@ -1,0 +1,158 @@
+/** One install, update or repair on one target, alone or as part of a run. */
+import { detectCommunityTargets, installAddon } from '../../bridge/commands'
+import { isNativeRuntime } from '../../bridge/host'
+import type { NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
+import { translate } from '../../i18n/translate'
+import { errorText } from '../../lib/text-rules'
+import type { CatalogAddon } from '../../rules/catalog/addon'
+import type { InstallAction } from '../../rules/install/destination-item'
+import { buildInstallPlan, type InstallPlan } from '../../rules/install/install-plan'
+import { entriesOn, installationsForTarget, isPrivateCandidateRecord } from '../../rules/install/installations'
+import { pendingTransferFor } from '../../rules/install/pending-transfers'
+import { matchesTarget, simulatorLabel, targetFromCandidate } from '../../rules/install/targets'
+import { during, mayStart } from '../../state/busy'
+import { hub } from '../../state/hub-state'
+import { scanFindingsFor } from '../../state/library'
+import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
+import { syncInstallations } from '../account/account-state'
+import { loadPublication } from '../catalog/publications'
+import { refreshDownloadCacheStatus } from '../settings/cache-status'
+import { addOperation, startOperation } from './operations'
+import { forgetTransfer } from './pending-transfers'
+import { managePrivateInstallation } from './private-installation'
+import { recordInstall } from './registry'
+import { isRunStopped } from './run'
+
+export type Install = {
+  addon: CatalogAddon
+  action: InstallAction
+  target: SelectedTarget | null
+  /** Add-ons that are planned for the same target, which count as installed dependencies. */
+  plannedIds?: readonly string[]
+  catalog?: readonly CatalogAddon[]
+  /** The item of the shared list that this install serves. */
+  queueItemId?: string
+  parentOperationId?: string
+  opensDrawer?: boolean
+  /** False once the caller has lost interest: the install then counts as cancelled, unless it has begun. */
+  isCurrent?: () => boolean
+  /** Called just before the native command, whose progress events carry this id. */
+  onStart?: (operationId: string) => void
+}
+
+/** `failure` is what was thrown, if anything. */
+export type InstallResult = { ok: boolean; cancelled?: boolean; failure?: unknown }
+
+type Checked = Install & { target: SelectedTarget }
+
+export const installPlanFor = ({ addon, target, plannedIds, catalog }: Omit<Install, 'action'>): InstallPlan => {
+  const state = hub.getState()
+  return buildInstallPlan({
+    addon,
+    catalog: catalog ?? state.catalogItems,
+    installed: target ? installationsForTarget(state.installedRegistry, target.targetToken) : new Map(),
+    communityTarget: target,
+    queuedAddonIds: plannedIds,
+    ...scanFindingsFor(state, addon.id, target?.targetToken),
+  })
+}
+
+/** A stored token is never trusted: the disk may be gone, or the simulator moved. */
+const detectAgain = async (wanted: SelectedTarget | null): Promise<SelectedTarget> => {
+  const found = wanted && (await detectCommunityTargets()).find((folder) => matchesTarget(folder, wanted))
+  const target = found && targetFromCandidate(found)
+  if (target) return target
+  throw new Error(translate('Le simulateur choisi n’est plus accessible. Relancez sa détection avant de réessayer.'))
+}
+
+const subjectOf = ({ addon, action, target, parentOperationId }: Install) => ({
+  addonId: addon.id,
+  addonName: addon.name,
+  simulatorLabel: simulatorLabel(target?.simulatorId),
+  action,
+  parentOperationId,
+})
+
+// 'Diagnostic bloquant' and 'Annule' stay untranslated: operationMessage looks for them.
+const refuse = (install: Checked): InstallResult => {
+  const id = `blocked-${install.addon.id}-${Date.now()}-${install.target.simulatorId}`
+  addOperation({ ...subjectOf(install), id, status: 'error', progress: 100, message: 'Diagnostic bloquant' })
+  showNotice(
+    translate('L’installation ne peut pas démarrer. Consultez les points à vérifier sur la fiche de l’add-on.'),
+  )
+  navigateTo('downloads')
+  return { ok: false }
+}
+
+const doneMessages = { install: 'Installé', update: 'Mise à jour terminée', repair: 'Réparation terminée' }
+
+const doneDetail = (entries: readonly NativeRegistryEntry[]): string | undefined => {
+  if (entries.some(({ cacheHit }) => cacheHit)) return translate('Archive reutilisee depuis le cache local')
+  return entries.length > 1 ? `${entries.length}${translate(' paquets installes comme un seul lot')}` : undefined
+}
+
+const execute = async (install: Checked): Promise<InstallResult> => {
+  const { addon, action, target, queueItemId, opensDrawer = false } = install
+  const id = `${action}-${addon.id}-${Date.now()}-${crypto.randomUUID()}`
+  const pendingTransfer = pendingTransferFor(addon, target, Date.now())
+  const message = translate('Installation')
+  const operation = startOperation(
+    { ...subjectOf(install), id, message, canCancel: true, pendingTransfer },
+    opensDrawer,
+  )
+  let result: InstallResult = { ok: true }
+  try {
+    install.onStart?.(id)
+    const entries = await installAddon(addon, target, id, queueItemId)
+    recordInstall(entries)
+    refreshDownloadCacheStatus()
+    syncInstallations(action)
+    operation.finish('done', translate(doneMessages[action]), doneDetail(entries))
+  } catch (failure) {
+    const text = errorText(failure)
+    result = { ok: false, cancelled: /cancel/i.test(text), failure }
+    if (result.cancelled) operation.finish('cancelled', 'Annule')
+    else {
+      operation.finish('error', translate('Installation interrompue'), text)
+      showNotice(text || translate("L'installation n'a pas pu être terminée."))
+    }
+  }
+  if (pendingTransfer && (result.ok || result.cancelled)) forgetTransfer(pendingTransfer)
+  return result
+}
+
+const checkAndExecute = async (install: Install): Promise<InstallResult> => {
+  const isStopped = () => isRunStopped() || install.isCurrent?.() === false
+  const cancelled = { ok: false, cancelled: true }
+  if (isStopped()) return cancelled
+  try {
+    if (!isNativeRuntime()) {
+      throw new Error(translate('L’installation des add-ons nécessite l’application Talvena Hub pour Windows.'))
+    }
+    const target = await detectAgain(install.target)
+    const entries = entriesOn(hub.getState().installedRegistry, install.addon.id, target.targetToken)
+    const underTest = entries.find(isPrivateCandidateRecord)
+    if (underTest) {
+      managePrivateInstallation(underTest)
+      return { ok: false }
+    }
+    const checked = { ...install, target, addon: await loadPublication(install.addon) }
+    if (isStopped()) return cancelled
+    return installPlanFor(checked).canInstall ? await execute(checked) : refuse(checked)
+  } catch (failure) {
+    if (isStopped()) return cancelled
+    showNotice(errorText(failure) || translate("L'installation n'a pas pu être terminée."))
+    return { ok: false, failure }
+  }
+}
+
+/** An install of its own: the update and repair buttons. Does nothing while other work changes files. */
+export const runInstallAction = async (install: Install): Promise<InstallResult> => {
+  if (!mayStart('install')) return { ok: false }
+  clearNotice()
+  return during(['files'], () => checkAndExecute({ opensDrawer: true, ...install }))
+}
+
+/** An install of the present run, which may overlap with its others. */
+export const runPlannedInstall = async (install: Install): Promise<InstallResult> =>
+  hub.getState().work.has('run') ? checkAndExecute(install) : { ok: false }

@@ -1,0 +1,84 @@
+/** The page's copy of the native registry. */
+import { getInstalledAddons, isProfileV2 } from '../../bridge/commands'
+import { isNativeRuntime } from '../../bridge/host'
+import type { NativeRegistryEntry } from '../../bridge/records'
+import { translate } from '../../i18n/translate'
+import { Generation } from '../../lib/generation'
+import { errorText } from '../../lib/text-rules'
+import { indexRegistryEntries } from '../../rules/install/installations'
+import { hub } from '../../state/hub-state'
+import { showNotice } from '../../state/navigation'
+import { syncInstallations } from '../account/account-state'
+
+/** Moves with every change of the copy: a listing that was asked for before it is out of date. */
+const changes = new Generation()
+
+const bundleIsBeingSwapped = /Another operation is already running/
+const retryMs = 500
+const maxAttempts = 120
+
+/** Waits while a bundle is being swapped, during which the listing fails. After a failure the copy is unchanged. */
+export const reloadRegistry = async (): Promise<void> => {
+  for (let attempt = 1; ; attempt++) {
+    const generation = changes.current
+    try {
+      const entries = await getInstalledAddons()
+      if (changes.isCurrent(generation)) return hub.setState({ installedRegistry: indexRegistryEntries(entries) })
+    } catch (failure) {
+      if (attempt >= maxAttempts || !bundleIsBeingSwapped.test(errorText(failure))) throw failure
+      await new Promise((resume) => setTimeout(resume, retryMs))
+    }
+  }
+}
+
+export const loadRegistryAtStart = async (): Promise<void> => {
+  if (!isNativeRuntime()) return
+  try {
+    await reloadRegistry()
+    syncInstallations('startup')
+  } catch (failure) {
+    showNotice(translate`Le registre natif des installations n'a pas pu être chargé : ${errorText(failure)}`)
+  } finally {
+    hub.setState({ registryLoaded: true })
+  }
+}
+
+/** New entries take the place of the old ones, so that an updated add-on keeps its row in the library. */
+const replaceEntries = (isOld: (entry: NativeRegistryEntry) => boolean, added: readonly NativeRegistryEntry[]) => {
+  const entries = [...hub.getState().installedRegistry.values()]
+  const position = entries.findIndex(isOld)
+  const kept = entries.filter((entry) => !isOld(entry))
+  changes.next()
+  hub.setState({
+    installedRegistry: indexRegistryEntries(kept.toSpliced(position < 0 ? kept.length : position, 0, ...added)),
+  })
+}
+
+const isSame = (a: NativeRegistryEntry, b: NativeRegistryEntry) =>
+  a.installationId === b.installationId && a.targetToken === b.targetToken
+
+/** A bundle is installed and removed as a whole. */
+const isPartOf = (entry: NativeRegistryEntry, installation: NativeRegistryEntry, profile = '') =>
+  isSame(entry, installation) ||
+  (isProfileV2(installation, profile) &&
+    entry.addonId === installation.addonId &&
+    entry.targetToken === installation.targetToken)
+
+export const addInstallations = (added: readonly NativeRegistryEntry[]): void =>
+  replaceEntries((entry) => added.some((other) => isSame(entry, other)), added)
+
+/** The last scan no longer tells what the folder holds. */
+const dropScanOf = (targetToken: string | null | undefined) => {
+  if (hub.getState().communityScan?.target.targetToken === targetToken) hub.setState({ communityScan: null })
+}
+
+/** Also drops the packages that the new version of a bundle has retired. */
+export const recordInstall = (installed: readonly NativeRegistryEntry[]): void => {
+  replaceEntries((entry) => installed.some((other) => isPartOf(entry, other)), installed)
+  dropScanOf(installed[0]?.targetToken)
+}
+
+export const recordUninstall = (removed: NativeRegistryEntry, profile: string): void => {
+  replaceEntries((entry) => isPartOf(entry, removed, profile), [])
+  dropScanOf(removed.targetToken)
+}

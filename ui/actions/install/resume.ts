@@ -1,0 +1,38 @@
+import { detectCommunityTargets } from '../../bridge/commands'
+import { translate } from '../../i18n/translate'
+import { errorText } from '../../lib/text-rules'
+import { matchPendingTransfer, type PendingTransfer } from '../../rules/install/pending-transfers'
+import { targetFromCandidate } from '../../rules/install/targets'
+import { during, mayStart } from '../../state/busy'
+import { hub, noCatalogFilters } from '../../state/hub-state'
+import { navigateTo, showNotice } from '../../state/navigation'
+import { loadCatalog } from '../catalog/catalog-loading'
+import { runBatchInstall } from './batch'
+
+const resume = async (entry: PendingTransfer): Promise<void> => {
+  const { status, addons: catalog } = await loadCatalog(undefined, true)
+  if (status !== 'ready')
+    return showNotice(translate('Le catalogue doit être disponible pour reprendre ce téléchargement.'))
+  const addon = matchPendingTransfer(entry, catalog)
+  if (!addon) {
+    showNotice(
+      translate(
+        'Cette version n’est plus proposée. Consultez la version actuelle dans le catalogue avant de l’installer.',
+      ),
+    )
+    hub.setState({ selectedAddonId: entry.addonId, catalogFilters: noCatalogFilters })
+    return navigateTo('catalog')
+  }
+  const [target, second] = (await detectCommunityTargets())
+    .flatMap((folder) => targetFromCandidate(folder) ?? [])
+    .filter(({ logicalTarget }) => logicalTarget === entry.logicalTarget)
+  const linkToken = second ? undefined : target?.targetToken
+  navigateTo('downloads')
+  await runBatchInstall({ addons: [addon], label: addon.name, catalog, linkToken, alwaysAsk: !linkToken })
+}
+
+/** Installs the same publication again; the native cache continues its partial file. */
+export const resumePendingTransfer = async (entry: PendingTransfer): Promise<void> => {
+  if (mayStart('resume'))
+    await during(['resume'], () => resume(entry)).catch((failure) => showNotice(errorText(failure)))
+}

@@ -1,0 +1,107 @@
+import { detectCommunityTargets, uninstallAddon } from '../../bridge/commands'
+import { isNativeRuntime } from '../../bridge/host'
+import type { NativeRegistryEntry } from '../../bridge/records'
+import { translate } from '../../i18n/translate'
+import { isNative } from '../../lib/settings'
+import { errorText } from '../../lib/text-rules'
+import type { CatalogAddon } from '../../rules/catalog/addon'
+import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/installations'
+import { displayWindowsPath, simulatorLabel } from '../../rules/install/targets'
+import { during, mayStart } from '../../state/busy'
+import { hub, type UninstallRequest } from '../../state/hub-state'
+import { clearNotice, showNotice } from '../../state/navigation'
+import { syncInstallations } from '../account/account-state'
+import { startOperation } from './operations'
+import { managePrivateInstallation } from './private-installation'
+import { recordUninstall } from './registry'
+
+const identity = [
+  'installationId',
+  'version',
+  'installedAt',
+  'mode',
+  'simulatorId',
+  'packageName',
+  'sourceChecksum',
+  'packageProfile',
+  'catalogId',
+  'creatorAddonId',
+  'creatorAddonVersionId',
+  'creatorPublicationId',
+] as const
+
+/** The registry still holds exactly what the user was looking at. */
+const isUnchanged = (addon: CatalogAddon, shown: NativeRegistryEntry): boolean =>
+  Boolean(shown.targetToken) &&
+  shown.addonId === addon.id &&
+  entriesOn(hub.getState().installedRegistry, addon.id, shown.targetToken).some((entry) =>
+    identity.every((field) => entry[field] === shown[field]),
+  )
+
+const showDetectedPath = async (request: UninstallRequest, { targetToken, simulatorId }: NativeRegistryEntry) => {
+  const detected = await detectCommunityTargets().catch(() => [])
+  const folder = detected.find((other) => other.targetToken === targetToken && other.simulatorId === simulatorId)
+  if (!folder || hub.getState().uninstallRequest !== request) return
+  hub.setState({ uninstallRequest: { ...request, location: displayWindowsPath(folder.path) } })
+}
+
+export const confirmUninstall = (addonName: string, installation: NativeRegistryEntry): Promise<boolean> =>
+  new Promise((resolve) => {
+    if (hub.getState().uninstallRequest) return resolve(false)
+    const request: UninstallRequest = {
+      addonName,
+      simulator: simulatorLabel(installation.simulatorId) ?? translate('Simulateur de cette installation'),
+      location: displayWindowsPath(installation.targetName) || translate('Dossier de cette installation'),
+      answer: (confirmed) => {
+        hub.setState({ uninstallRequest: null })
+        resolve(confirmed)
+      },
+    }
+    hub.setState({ uninstallRequest: request })
+    showDetectedPath(request, installation)
+  })
+
+const confirmAndRemove = async (addon: CatalogAddon, installation: NativeRegistryEntry): Promise<void> => {
+  if (!(await confirmUninstall(addon.name, installation))) return
+  if (!isUnchanged(addon, installation)) {
+    return showNotice(
+      translate(
+        'Cette installation a changé pendant la confirmation. Sélectionnez-la à nouveau avant de la désinstaller.',
+      ),
+    )
+  }
+  clearNotice()
+  const operation = startOperation({
+    id: `uninstall-${addon.id}-${Date.now()}`,
+    addonId: addon.id,
+    addonName: addon.name,
+    simulatorLabel: simulatorLabel(installation.simulatorId),
+    action: 'uninstall',
+    message: translate('Suppression'),
+  })
+  try {
+    await uninstallAddon(addon, undefined, installation)
+    recordUninstall(installation, addon.package.formatVersion)
+    syncInstallations('uninstall')
+    operation.finish('done', translate('Désinstallé'))
+  } catch (failure) {
+    operation.finish('error', translate('Désinstallation interrompue'), errorText(failure))
+    showNotice(errorText(failure) || translate("La désinstallation n'a pas pu être terminée."))
+  }
+}
+
+export const uninstallInstallation = async (addon: CatalogAddon, given?: NativeRegistryEntry): Promise<void> => {
+  const { installedRegistry, selectedTarget } = hub.getState()
+  const installation = given ?? entriesOn(installedRegistry, addon.id, selectedTarget?.targetToken)[0]
+  if (!installation) return showNotice(translate('Cette installation locale n’existe plus dans le registre.'))
+  if (isPrivateCandidateRecord(installation)) return managePrivateInstallation(installation)
+  if (!isNativeRuntime() || !isNative(installation)) {
+    return showNotice(translate('La désinstallation nécessite une installation réelle gérée par le Hub pour Windows.'))
+  }
+  if (!isUnchanged(addon, installation)) {
+    return showNotice(
+      translate('Cette installation a changé. Actualisez vos installations, puis sélectionnez-la à nouveau.'),
+    )
+  }
+  if (mayStart('uninstall')) await during(['files'], () => confirmAndRemove(addon, installation))
+}

@@ -1,0 +1,43 @@
+// The native side in memory, for page tests.
+import { vi } from 'vitest'
+
+/** By command: its answer, or a function of its `request` (else of its arguments) that answers, waits or throws. */
+type Answers = Record<string, unknown>
+type Call = { command: string; args: { request?: unknown } }
+
+const createFake = () => {
+  const answers: Answers = { 'shell:ready': null }
+  const calls: Call[] = []
+  const inputOf = ({ args }: Call) => args.request ?? args
+  return {
+    answers,
+    calls,
+    commands: () => calls.map(({ command }) => command),
+    /** What each call of the command was given. */
+    requests: (command: string) => calls.filter((call) => call.command === command).map(inputOf),
+    /** Reaches the page once it has called `receiveEvents`. */
+    emit: (event: string, payload: unknown) => window.hubEvent?.(event, payload),
+    postMessage: async (text: string): Promise<string> => {
+      const call = JSON.parse(text) as Call
+      calls.push(call)
+      try {
+        if (!(call.command in answers)) throw new Error(`No answer to ${call.command}`)
+        const answer = answers[call.command]
+        return JSON.stringify({ ok: (typeof answer === 'function' ? await answer(inputOf(call)) : answer) ?? null })
+      } catch (failure) {
+        return JSON.stringify({ error: failure instanceof Error ? failure.message : failure })
+      }
+    },
+  }
+}
+
+export type FakeNative = ReturnType<typeof createFake>
+
+/** Lasts until the end of the test. A second call adds its answers to those of the first. */
+export const fakeNative = (answers: Answers = {}): FakeNative => {
+  if (!globalThis.window) vi.stubGlobal('window', globalThis)
+  const fake = (window.webkit?.messageHandlers?.hub as FakeNative | undefined) ?? createFake()
+  vi.stubGlobal('webkit', { messageHandlers: { hub: fake } })
+  Object.assign(fake.answers, answers)
+  return fake
+}

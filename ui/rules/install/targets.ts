@@ -1,0 +1,51 @@
+// Community folders as the page names them: by the token that detection handed out, never by a path.
+import type { CommunityTarget, NativeRegistryEntry, SelectedTarget, SimulatorId } from '../../bridge/records'
+import { isNative, nativeModeMarker } from '../../lib/settings'
+import { logicalTargets, simulatorIds } from '../catalog/simulators'
+import { simulatorNames } from './words'
+
+export const isSimulatorId = (id: unknown): id is SimulatorId => simulatorIds.some((known) => known === id)
+
+export const belongsTo = (logicalTarget: unknown, simulatorId: SimulatorId): boolean =>
+  logicalTargets.some((known) => known === logicalTarget && known.startsWith(`${simulatorId}-`))
+
+export const targetFromCandidate = (detected: CommunityTarget): SelectedTarget | undefined => {
+  const { label, exists, targetToken, simulatorId, logicalTarget, source } = detected
+  if (!exists || !targetToken?.trim() || !belongsTo(logicalTarget, simulatorId)) return undefined
+  return { name: label, mode: nativeModeMarker, targetToken, simulatorId, logicalTarget, source }
+}
+
+/** The folder that holds an installation. The registry does not record its logical target. */
+export const targetOfInstallation = (entry: NativeRegistryEntry): SelectedTarget | undefined => {
+  const { targetName, mode, targetToken, simulatorId } = entry
+  if (!isNative(entry) || !targetToken || !isSimulatorId(simulatorId)) return undefined
+  return { name: targetName, mode, targetToken, simulatorId }
+}
+
+/** The logical target is compared only when the wanted one has it. */
+export const matchesTarget = (found: SelectedTarget | CommunityTarget, wanted: SelectedTarget): boolean =>
+  isNative(wanted) &&
+  found.targetToken === wanted.targetToken &&
+  found.simulatorId === wanted.simulatorId &&
+  (!wanted.logicalTarget || found.logicalTarget === wanted.logicalTarget)
+
+export const targetKey = ({ targetToken, logicalTarget }: SelectedTarget): string =>
+  JSON.stringify([targetToken, logicalTarget])
+
+export const selectedSimulatorIds = (selection: readonly SelectedTarget[] | null): SimulatorId[] => {
+  const usable = (selection ?? []).filter((target) => isNative(target) && target.targetToken.trim() !== '')
+  return [...new Set(usable.map(({ simulatorId }) => simulatorId))]
+}
+
+export const simulatorLabel = (id: string | null | undefined): string | undefined =>
+  isSimulatorId(id) ? simulatorNames[id] : undefined
+
+export const simulatorListLabel = (ids: readonly string[]): string =>
+  simulatorIds
+    .filter((id) => ids.includes(id))
+    .map((id) => simulatorNames[id])
+    .join(' / ')
+
+/** Without the extended-length prefix of Windows; any other path is unchanged. */
+export const displayWindowsPath = (path: string): string =>
+  path.replace(/^\\\\\?\\UNC\\(?=[^\\]+\\[^\\])/i, '\\\\').replace(/^\\\\\?\\(?=[a-z]:)/i, '')
