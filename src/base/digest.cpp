@@ -1,5 +1,6 @@
 #include "base/digest.hpp"
 
+#include <algorithm>
 #include <new>
 
 #include <openssl/crypto.h>
@@ -70,6 +71,10 @@ Digest digest_of_hex(std::string_view digits) {
 
 std::string sha256_lower_hex(std::string_view bytes) { return lower_hex(sha256(bytes)); }
 
+bool is_sha256_hex(std::string_view text) {
+  return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == text.npos;
+}
+
 std::string encode_base64(std::string_view bytes) {
   std::string text((bytes.size() + 2) / 3 * 4 + 1, '\0');  // OpenSSL ends it with a NUL
   const auto* from = reinterpret_cast<const unsigned char*>(bytes.data());
@@ -86,6 +91,23 @@ std::optional<std::string> decode_base64(std::string_view text) {
   for (auto end = text; end.ends_with('=') && !bytes.empty(); end.remove_suffix(1)) bytes.pop_back();
   if (encode_base64(bytes) != text) return {};  // OpenSSL also accepts non-canonical encodings
   return bytes;
+}
+
+std::string encode_base64url(std::string_view bytes) {
+  auto text = encode_base64(bytes);
+  std::erase(text, '=');
+  std::ranges::replace(text, '+', '-');
+  std::ranges::replace(text, '/', '_');
+  return text;
+}
+
+std::optional<std::string> decode_base64url(std::string_view text) {
+  if (text.find_first_of("+/=") != text.npos) return {};
+  std::string standard(text);
+  std::ranges::replace(standard, '-', '+');
+  std::ranges::replace(standard, '_', '/');
+  standard.resize((text.size() + 3) / 4 * 4, '=');
+  return decode_base64(standard);
 }
 
 }  // namespace hub

@@ -33,10 +33,16 @@ std::string lower_hex(const Digest& digest);
 /// The inverse; the caller has checked the 64 hex digits.
 Digest digest_of_hex(std::string_view digits);
 std::string sha256_lower_hex(std::string_view bytes);
+/// 64 lower-case hexadecimal digits.
+bool is_sha256_hex(std::string_view text);
 
 /// Standard Base64 with padding.
 std::string encode_base64(std::string_view bytes);
 /// Nothing for white space, missing padding or bits that no encoder would write.
 std::optional<std::string> decode_base64(std::string_view text);
+
+/// The URL-safe alphabet without padding (RFC 4648, section 5), read just as strictly.
+std::string encode_base64url(std::string_view bytes);
+std::optional<std::string> decode_base64url(std::string_view text);
 
 }  // namespace hub

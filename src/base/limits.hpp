@@ -15,6 +15,8 @@ inline constexpr std::size_t operation_journal = 1 * mib;
 inline constexpr std::size_t simulator_config = 1 * mib;
 inline constexpr std::size_t catalog_state = 64 * kib;
 inline constexpr std::size_t catalog_index = 16 * mib;
+inline constexpr std::size_t account_metadata = 1 * mib;
+inline constexpr std::size_t account_response = 1 * mib;
 inline constexpr std::size_t publication = 4 * mib;
 
 }  // namespace hub::limits

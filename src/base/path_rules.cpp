@@ -4,6 +4,8 @@
 #include <ranges>
 #include <unordered_set>
 
+#include "base/digest.hpp"
+
 namespace hub {
 namespace {
 
@@ -85,8 +87,7 @@ Result<std::string> normalize_sha256_value(std::string_view value) {
   value = trim_white_space(value);
   while (value.starts_with(prefix)) value.remove_prefix(prefix.size());
   auto digits = ascii_lower(value);
-  if (digits.size() != 64 || digits.find_first_not_of("0123456789abcdef") != digits.npos)
-    return fail("Invalid SHA-256 value.");
+  if (!is_sha256_hex(digits)) return fail("Invalid SHA-256 value.");
   return digits;
 }
 

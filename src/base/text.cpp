@@ -1,6 +1,7 @@
 #include "base/text.hpp"
 
 #include <algorithm>
+#include <charconv>
 
 #include <unicode/casemap.h>
 #include <unicode/normalizer2.h>
@@ -102,6 +103,19 @@ bool ascii_case_insensitive_equals(std::string_view a, std::string_view b) {
   for (; i < a.size(); ++i)
     if (lower(a[i]) != lower(b[i])) return false;
   return true;
+}
+
+bool is_ascii_identifier(std::string_view text, std::string_view punctuation, std::size_t max_size) {
+  return !text.empty() && text.size() <= max_size && std::ranges::all_of(text, [&](char c) {
+    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || punctuation.contains(c);
+  });
+}
+
+std::optional<std::uint64_t> parse_decimal(std::string_view text) {
+  std::uint64_t number = 0;
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+  if (error != std::errc() || end != text.end()) return {};
+  return number;
 }
 
 std::size_t character_count(std::string_view text) {

@@ -1,7 +1,9 @@
 #pragma once
 // Texts are UTF-8. Case and white space follow Unicode, never the process's locale.
 
+#include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -26,6 +28,12 @@ std::string collision_key(std::string_view path);
 
 std::string ascii_lower(std::string_view text);
 bool ascii_case_insensitive_equals(std::string_view a, std::string_view b);
+
+/// 1 to `max_size` bytes, each an ASCII letter, a digit or one of `punctuation`.
+bool is_ascii_identifier(std::string_view text, std::string_view punctuation, std::size_t max_size);
+
+/// Decimal digits alone: no sign, no white space, at most 64 bits.
+std::optional<std::uint64_t> parse_decimal(std::string_view text);
 
 /// The number of characters (code points).
 std::size_t character_count(std::string_view text);

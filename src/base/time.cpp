@@ -10,6 +10,9 @@ namespace {
 
 using namespace std::chrono;
 
+constexpr std::array weekday_names{"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
+constexpr std::array month_names{"Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+
 /// Takes a number of exactly `digits` digits off the front.
 std::optional<int> take_number(std::string_view& text, std::size_t digits) {
   int number = 0;
@@ -65,6 +68,12 @@ std::string format_rfc3339(Instant instant) {
   return text += "+00:00";
 }
 
+std::optional<Instant> seconds_after(Instant start, std::uint64_t count) {
+  if (count >= static_cast<std::uint64_t>(floor<seconds>(Instant::max() - std::max(start, Instant())).count()))
+    return {};
+  return start + seconds(count);
+}
+
 std::string now_rfc3339() { return format_rfc3339(now()); }
 
 std::optional<Instant> parse_rfc3339(std::string_view text) {
@@ -101,15 +110,22 @@ std::optional<Instant> parse_rfc3339(std::string_view text) {
   return *instant + fraction - offset;
 }
 
-std::optional<Instant> parse_http_date(std::string_view text) {
-  constexpr std::array months{"Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+std::string format_http_date(Instant instant) {
+  const auto days_part = floor<days>(instant);
+  const year_month_day date(days_part);
+  return fmt::format("{}, {:02} {} {:04} {} GMT", weekday_names[weekday(days_part).c_encoding()], unsigned(date.day()),
+                     month_names[unsigned(date.month()) - 1], int(date.year()), format_rfc3339(instant).substr(11, 8));
+}
+
+std::optional<Instant> parse_http_date(std::string_view written) {
+  auto text = written;
   const auto comma = text.find(", ");
   if (comma != 3) return {};
   text.remove_prefix(5);
   const auto day_number = take_number(text, 2);
   if (!day_number || !take(text, " ")) return {};
   int month_number = 1;
-  for (const auto* name : months) {
+  for (const auto* name : month_names) {
     if (take(text, name)) break;
     ++month_number;
   }
@@ -117,8 +133,9 @@ std::optional<Instant> parse_http_date(std::string_view text) {
   const auto year_number = take_number(text, 4);
   if (!year_number || !take(text, " ")) return {};
   const auto time = take_time_of_day(text);
-  if (!time || text != " GMT") return {};
-  return instant_of(*year_number, month_number, *day_number, *time);
+  const auto instant = time ? instant_of(*year_number, month_number, *day_number, *time) : std::nullopt;
+  if (!instant || format_http_date(*instant) != written) return {};
+  return instant;
 }
 
 std::string time_stamp_17(Instant instant) {

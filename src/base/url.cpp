@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <memory>
+#include <ranges>
 
 #include <curl/curl.h>
 #include <unicode/idna.h>
@@ -109,6 +110,27 @@ std::optional<Url> parse_url(std::string_view address) {
   if (text.contains('#')) url.fragment = part(parsed.get(), CURLUPART_FRAGMENT).value_or("");
   if (!is_written_plainly(text, url)) return {};
   return url;
+}
+
+std::string percent_decoded(std::string_view text) {
+  if (text.empty()) return {};  // libcurl reads a length of 0 as "up to the NUL"
+  int size = 0;
+  const std::unique_ptr<char, Free> plain(
+      curl_easy_unescape(nullptr, text.data(), static_cast<int>(text.size()), &size));
+  return {plain.get(), static_cast<std::size_t>(size)};
+}
+
+std::optional<std::map<std::string, std::string>> parse_query(std::string_view query) {
+  std::map<std::string, std::string> parameters;
+  for (const auto part : query | std::views::split('&')) {
+    std::string pair(part.begin(), part.end());
+    if (pair.empty()) continue;
+    std::ranges::replace(pair, '+', ' ');
+    const auto equals = pair.find('=');
+    const auto value = equals == pair.npos ? "" : percent_decoded(pair.substr(equals + 1));
+    if (!parameters.emplace(percent_decoded(pair.substr(0, equals)), value).second) return {};
+  }
+  return parameters;
 }
 
 Result<Url> parse_production_https_url(std::string_view text, std::string_view label) {

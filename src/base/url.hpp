@@ -3,6 +3,7 @@
 // would silently repair is refused: control characters, spaces, backslashes, unusual notations of IP addresses.
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -28,6 +29,11 @@ struct Url {
 };
 
 std::optional<Url> parse_url(std::string_view text);
+
+std::string percent_decoded(std::string_view text);
+
+/// The decoded parameters of a form-encoded query; nothing when a name is repeated.
+std::optional<std::map<std::string, std::string>> parse_query(std::string_view query);
 
 /// The URLs that the signed catalogue may name: the maker's hosts over HTTPS. The label starts the error for the
 /// staging site.

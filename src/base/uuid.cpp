@@ -42,6 +42,11 @@ std::string format_uuid(const Uuid& uuid) {
   return text;
 }
 
+bool is_canonical_uuid_text(std::string_view text) {
+  const auto uuid = parse_uuid(text);
+  return uuid && format_uuid(*uuid) == text;
+}
+
 Uuid random_uuid() {
   Uuid uuid{};
   // getrandom() never returns fewer than 16 bytes once the pool is initialised.

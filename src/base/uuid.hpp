@@ -16,6 +16,9 @@ std::optional<Uuid> parse_uuid(std::string_view text);
 /// Lower case, with hyphens.
 std::string format_uuid(const Uuid& uuid);
 
+/// Whether the text is spelled as format_uuid() writes it.
+bool is_canonical_uuid_text(std::string_view text);
+
 /// Version 4.
 Uuid random_uuid();
 

@@ -55,9 +55,9 @@ Result<VerifiedPublication> read_envelope(const Json& document, const CompactPub
   TRY(require_signed(is_profile_of_schema(descriptor.package_profile, schema), "schemaVersion"));
 
   VerifiedPublication publication{.descriptor = descriptor};
-  TRY(publication.package_sha256, signed_text(*payload, "packageSha256", is_signed_digest));
+  TRY(publication.package_sha256, signed_text(*payload, "packageSha256", is_sha256_hex));
   TRY(publication.package_byte_size, signed_number(*payload, "packageByteSize", 1, largest_package));
-  TRY(publication.canonical_manifest_sha256, signed_text(*payload, "canonicalManifestSha256", is_signed_digest));
+  TRY(publication.canonical_manifest_sha256, signed_text(*payload, "canonicalManifestSha256", is_sha256_hex));
   TRY(const auto artifact, signed_object(*payload, "publishedArtifact"));
   TRY(publication.public_url, signed_text(*artifact, "publicUrl"));
   TRY(require_signed(is_package_address(publication.public_url, publication.package_sha256), "publicUrl"));

@@ -19,7 +19,7 @@ Result<CompactPublicationDescriptor> read_descriptor(const Json& item) {
   TRY(descriptor.addon_id, signed_text(item, "addonId", is_catalog_identifier));
   TRY(descriptor.addon_version_id, signed_text(item, "addonVersionId", is_catalog_identifier));
   TRY(descriptor.version, signed_text(item, "version", is_short_text<191>));
-  TRY(descriptor.envelope_sha256, signed_text(item, "envelopeSha256", is_signed_digest));
+  TRY(descriptor.envelope_sha256, signed_text(item, "envelopeSha256", is_sha256_hex));
   TRY(descriptor.envelope_byte_size, signed_number(item, "envelopeByteSize", 1, limits::publication));
   TRY(descriptor.package_profile, signed_text(item, "packageProfile", is_short_text<64>));
   TRY(descriptor.minimum_hub_version, signed_text(item, "minimumHubVersion", is_short_text<191>));
@@ -58,8 +58,8 @@ Result<CompactIndex> read_index(const Json& document) {
   TRY(require_signed(catalog_id == index.catalog_id, "catalogId"));
   TRY(index.sequence, signed_number(*payload, "sequence", 1, greatest_signed_number));
   TRY(signed_text(*payload, "generatedAt", is_short_text<64>));
-  TRY(signed_text(*payload, "legacyCatalogRawSha256", is_signed_digest));
-  TRY(signed_text(*payload, "legacyCatalogCanonicalSha256", is_signed_digest));
+  TRY(signed_text(*payload, "legacyCatalogRawSha256", is_sha256_hex));
+  TRY(signed_text(*payload, "legacyCatalogCanonicalSha256", is_sha256_hex));
   TRY(const auto publications, signed_list(*payload, "publications", 0, max_publications));
   index.publications.reserve(publications->size());
   for (const auto& item : *publications) {

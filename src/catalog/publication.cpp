@@ -96,7 +96,7 @@ Result<std::vector<InstallRecipe::Operation>> read_operations(const Json& instal
                        "destination"));
     TRY(optional_signed_text(item, "collisionPolicy", is_collision_policy));
     if (!tree) {
-      TRY(operation.source_sha256, optional_signed_text(item, "sourceSha256", is_signed_digest));
+      TRY(operation.source_sha256, optional_signed_text(item, "sourceSha256", is_sha256_hex));
     }
     if (root_folder.empty()) TRY(optional_signed_text(item, "sourceId", is_uuid_text));
     operations.push_back(std::move(operation));
@@ -110,7 +110,7 @@ Result<void> read_required_files(const Json& installation, const Targets& target
   for (const auto& item : *list) {
     TRY(const auto phase, signed_text(item, "phase"));
     TRY(auto path, signed_text(item, "path", is_payload_path));
-    TRY(auto sha256, optional_signed_text(item, "sha256", is_signed_digest));
+    TRY(auto sha256, optional_signed_text(item, "sha256", is_sha256_hex));
     if (phase == "source") {
       recipe.source_required_files.push_back({std::move(path), std::move(sha256)});
     } else {

@@ -11,15 +11,7 @@ namespace hub {
 bool is_any_text(std::string_view) { return true; }
 
 bool is_catalog_identifier(std::string_view text) {
-  const auto letter_or_digit = [](char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-  };
-  return !text.empty() && text.size() <= 191 && letter_or_digit(text[0]) &&
-         std::ranges::all_of(text, [&](char c) { return letter_or_digit(c) || c == '.' || c == '_' || c == '-'; });
-}
-
-bool is_signed_digest(std::string_view text) {
-  return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == text.npos;
+  return is_ascii_identifier(text, "._-", 191) && is_ascii_identifier(text.substr(0, 1), "", 1);
 }
 
 bool is_signed_path(std::string_view text) {

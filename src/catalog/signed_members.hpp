@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/digest.hpp"
 #include "base/json.hpp"
 #include "base/text.hpp"
 
@@ -16,8 +17,6 @@ using TextRule = bool(std::string_view text);
 
 bool is_any_text(std::string_view text);
 bool is_catalog_identifier(std::string_view text);
-/// 64 lower-case hexadecimal digits.
-bool is_signed_digest(std::string_view text);
 /// A path as the archive and the disk have it, needing no change.
 bool is_signed_path(std::string_view text);
 bool is_signed_folder_name(std::string_view text);

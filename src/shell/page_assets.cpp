@@ -6,19 +6,12 @@
 #include <vector>
 
 #include <brotli/decode.h>
-#include <curl/curl.h>
 
+#include "base/url.hpp"
 #include "shell/page_config.hpp"
 
 namespace hub {
 namespace {
-
-std::string percent_decoded(std::string_view text) {
-  int size = 0;
-  const std::unique_ptr<char, decltype(&curl_free)> plain(
-      curl_easy_unescape(nullptr, text.data(), static_cast<int>(text.size()), &size), curl_free);
-  return {plain.get(), static_cast<std::size_t>(size)};
-}
 
 std::string unpacked(std::string_view packed) {
   const std::unique_ptr<BrotliDecoderState, decltype(&BrotliDecoderDestroyInstance)> decoder(
