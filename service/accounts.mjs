@@ -10,7 +10,6 @@ export const api = '/api/index.php/v1/talvena-hub'
 export const accountHosts = ['web', 'bare', 'staging']
 
 const codeLifetime = 600_000
-const tokenLifetime = 900_000
 const secret = () => randomBytes(32).toString('base64url')
 const letters = 'BCDFGHJKLMNPQRSTVWXZ'
 const userCode = () =>
@@ -20,6 +19,7 @@ export const newAccount = () => ({
   user: { id: 4021, username: 'camille', name: 'Camille Aubrac', email: 'camille@example.org' },
   tier: 'member', // or "korva", without limits
   reviewer: true, // may see the versions under review
+  tokenLifetime: 900, // seconds, of the access tokens issued from now on
   pairings: {}, // by device code
   devices: {}, // by device id
   tokens: {}, // by access token: { deviceId, expires }
@@ -99,12 +99,12 @@ export function accountRoutes(account, clock) {
     const accessToken = secret()
     const refreshToken = secret()
     const { displayName } = account.devices[deviceId]
-    account.tokens[accessToken] = { deviceId, expires: clock.now() + tokenLifetime }
+    account.tokens[accessToken] = { deviceId, expires: clock.now() + account.tokenLifetime * 1000 }
     account.refreshTokens[refreshToken] = deviceId
     return data({
       accessToken,
       refreshToken,
-      expiresIn: tokenLifetime / 1000,
+      expiresIn: account.tokenLifetime,
       device: { id: deviceId, displayName },
       user: account.user,
     })

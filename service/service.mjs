@@ -24,7 +24,7 @@ import { moreAddons } from './world/more-addons.mjs'
 
 function readAccount(file) {
   try {
-    return JSON.parse(readFileSync(file, 'utf8'))
+    return { ...newAccount(), ...JSON.parse(readFileSync(file, 'utf8')) }
   } catch (error) {
     if (error.code === 'ENOENT') return newAccount()
     throw error

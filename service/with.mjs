@@ -1,11 +1,10 @@
 import { spawn } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { constants } from 'node:os'
 import { dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { readOptions } from './options.mjs'
+import { pageHandlerEnvironment } from './pages.mjs'
 import { startService } from './service.mjs'
-import { origin } from './settings.mjs'
 
 const { options, command } = readOptions(process.argv.slice(2))
 if (!command.length) {
@@ -33,12 +32,7 @@ const environment = {
 for (const name of ['HTTPS_PROXY', 'http_proxy', 'all_proxy', 'ALL_PROXY', 'no_proxy', 'NO_PROXY'])
   delete environment[name]
 
-const canOpen = process.env.PATH.split(':').some((folder) => existsSync(join(folder, 'xdg-open')))
-if (options.pages && canOpen)
-  Object.assign(environment, {
-    TALVENA_SERVICE_SITE: origin.web,
-    PATH: `${fileURLToPath(new URL('desktop', import.meta.url))}:${process.env.PATH}`,
-  })
+if (options.pages) Object.assign(environment, pageHandlerEnvironment(dirname(service.caFile)))
 
 const child = spawn(
   'bwrap',
