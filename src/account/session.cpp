@@ -1,0 +1,82 @@
+#include "account/session.hpp"
+
+#include "account/tokens.hpp"
+#include "base/text.hpp"
+#include "base/time.hpp"
+
+namespace hub {
+namespace {
+
+constexpr std::chrono::seconds renewal_margin{60};
+
+Result<AccountSession> renew_tokens(HubAccountMetadata account, const std::string& refresh_token) {
+  TRY(const auto url, account_endpoint_url(account, "token"));
+  const Json body = Json::Object{{"grantType", "refresh_token"}, {"refreshToken", refresh_token}};
+  TRY(auto response, send_account_request({.method = "POST", .url = url, .body = write_record(body)},
+                                          "Unable to refresh the Hub account session"));
+  if (is_access_refused(response)) return fail_authorization_expired();
+  constexpr std::string_view invalid = "Token refresh response is invalid: ";
+  TRY(const auto answer, read_account_record<TokenWire>(response, "token refresh", invalid));
+  if (answer.device.id != account.device_id) return fail_authorization_expired();
+  TRY(const auto session, session_of_tokens(answer, invalid));
+  TRY(apply_account_user(account, answer.user));
+  TRY(persist_account(account, session));
+  return AccountSession{std::move(account), session.access_token};
+}
+
+Result<AccountSession> renew_if_due(const HubAccountMetadata& account, const CredentialSession& session) {
+  if (is_unauthorized(account)) return fail_authorization_expired();
+  const auto expiry = parse_rfc3339(session.access_token_expires_at);
+  if (!expiry) return fail("Stored account token expiry is invalid.");
+  if (*expiry > now() + renewal_margin) return AccountSession{account, session.access_token};
+
+  auto renewed = renew_tokens(account, session.refresh_token);
+  if (!renewed && is_authorization_expired(renewed.error())) {
+    auto refused = account;  // marked before the lock is released, so that waiting callers do not ask again
+    mark_metadata_unauthorized(refused);
+    ignore(write_hub_account_metadata(refused), "the service will refuse the next renewal too");
+  }
+  return renewed;
+}
+
+}  // namespace
+
+std::expected<AccountSession, SessionFailure> refresh_hub_account_session() {
+  using enum SessionFailure::Cause;
+  const std::lock_guard lock(account_session_lock());
+  const auto stored = read_hub_account_metadata();
+  if (!stored) return std::unexpected(SessionFailure{stored.error(), metadata_unreadable});
+  const auto& account = *stored;
+  if (!account) return std::unexpected(SessionFailure{fail_authorization_expired().error(), not_paired});
+
+  const auto tokens = read_secure_hub_session(*account);
+  if (!tokens) {
+    const auto cause = is_session_unreachable(tokens.error()) ? store_unreachable : session_lost;
+    return std::unexpected(SessionFailure{tokens.error(), cause, account});
+  }
+  auto session = renew_if_due(*account, *tokens);
+  if (!session) return std::unexpected(SessionFailure{session.error(), renewal_failed, account});
+  return *std::move(session);
+}
+
+std::string localize_account_error(std::string_view message) {
+  if (message == authorization_expired) return "Le compte Talvena doit être reconnecté sur cet appareil.";
+  if (ascii_lower(message).contains("token")) return "La session Talvena n’a pas pu être renouvelée.";
+  return std::string(message);
+}
+
+Result<DownloadAccountContext> resolve_download_account_context() {
+  constexpr std::string_view label = "Download account origin";
+  auto session = refresh_hub_account_session();
+  if (!session && session.error().cause == SessionFailure::not_paired) {
+    TRY(auto origin, parse_approved_account_origin(default_account_origin(), label));
+    return DownloadAccountContext{std::move(origin)};
+  }
+  if (!session && session.error().has_no_tokens()) return fail_authorization_expired();
+  TRY(auto account, std::move(session));
+  TRY(auto origin, parse_approved_account_origin(account.metadata.base_url, label));
+  if (!is_production_web_host(origin)) return fail("Reconnectez ce compte au site Talvena choisi.");
+  return DownloadAccountContext{std::move(origin), std::move(account.metadata), std::move(account.access_token)};
+}
+
+}  // namespace hub
