@@ -1,6 +1,5 @@
 import {
   Activity,
-  CircleQuestionMark,
   Compass,
   House,
   type LucideIcon,
@@ -16,6 +15,7 @@ import { type HubState, hub, useHub, type View } from '../state/hub-state'
 import { updateCount } from '../state/library'
 import { navigateTo, openSettings } from '../state/navigation'
 import brandImage from '../theme/art/128x128.png'
+import { HelpMenu } from '../views/help/HelpMenu'
 import { Icon } from '../widgets/Icon'
 import { AccountSidebarButton } from './AccountSidebarButton'
 
@@ -115,12 +115,7 @@ export const Sidebar = () => {
       </nav>
       <div className="sidebar-foot">
         <AccountSidebarButton />
-        <NavItem
-          icon={CircleQuestionMark}
-          label={translate('Aide')}
-          current={false}
-          onClick={() => openSettings('support')}
-        />
+        <HelpMenu />
         <NavItem {...item('settings', Settings, 'Paramètres')} onClick={() => openSettings()} />
       </div>
     </aside>

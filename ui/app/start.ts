@@ -5,11 +5,12 @@ import {
   pairingGeneration,
   readAccountAtStart,
 } from '../actions/account/account-state'
+import { watchSavedAddons } from '../actions/account/saved-addons'
 import { applyCatalog, catalogGeneration, loadCatalog } from '../actions/catalog/catalog-loading'
 import { receiveProgress } from '../actions/install/operations'
 import { loadRegistryAtStart } from '../actions/install/registry'
 import { refreshDownloadCacheStatus, refreshInstallerCacheStatus } from '../actions/settings/cache-status'
-import { watchFirstStart } from '../actions/settings/first-start'
+import { watchFirstStart } from '../actions/setup/first-start'
 import { checkForHubUpdate } from '../actions/update/hub-release'
 import { getAccountStatus, subscribeInstallProgress } from '../bridge/commands'
 import { receiveEvents } from '../bridge/host'
@@ -62,6 +63,7 @@ export const startHub = (): (() => void) => {
   loadRegistryAtStart()
   const progress = subscribeInstallProgress(receiveProgress)
   const firstStart = watchFirstStart()
+  const savedAddons = watchSavedAddons()
   receiveEvents()
-  return endAll([language, updates, recovery, progress, firstStart])
+  return endAll([language, updates, recovery, progress, firstStart, savedAddons])
 }

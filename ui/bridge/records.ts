@@ -368,7 +368,7 @@ export type HubReleaseAnswer = {
   updateAvailable: boolean
   release: { version: string; channel: string }
   platform: HubReleasePlatform
-  installerCheck: { status: string; message: string }
+  installerCheck: { status: string; message: string; statusCode?: number; contentType?: string; contentLength?: number }
 }
 export type PreparedHubUpdate = {
   fileName: string

@@ -59,6 +59,10 @@ export const during = async <Answer>(kinds: readonly Work[], job: () => Promise<
 export const isAddonBusy = ({ operations }: Pick<HubState, 'operations'>, addonId: string): boolean =>
   operations.some((record) => record.addonId === addonId && isRunning(record))
 
+/** The settings offer no change of simulators, account or caches meanwhile. */
+export const isInstallationBusy = (state: HubState): boolean =>
+  !mayStart('setup', state) || state.operations.some(isRunning)
+
 /** Before clearing a cache or updating the Hub. True when the caller must do nothing; the user was told why. */
 export const guardHubFileChange = (): boolean => {
   if (mayStart('hubFileChange') && !hub.getState().operations.some(isRunning)) return false

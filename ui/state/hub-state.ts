@@ -14,6 +14,7 @@ import type {
 import { translate } from '../i18n/translate'
 import { hubVersion } from '../lib/settings'
 import { createStore, useStore } from '../lib/store'
+import { noPairing, type Pairing } from '../rules/account/pairing'
 import type { CatalogAddon } from '../rules/catalog/addon'
 import { type CatalogStatus, loadingStatus } from '../rules/catalog/load-catalog'
 import { type DownloadQueue, emptyQueue } from '../rules/install/batch-plan'
@@ -59,7 +60,25 @@ export type HubReleaseStatus = Partial<Omit<HubReleaseAnswer, 'status'>> & {
   currentVersion: string
   message: string
   updateAvailable: boolean
+  /** The installer on this PC. */
+  integrityCheck?: {
+    status: 'checking' | 'verified' | 'unavailable'
+    message: string
+    downloadedBytes?: number
+    cachePath?: string
+    sha256?: string
+  }
 }
+
+export type SavedAddons = {
+  /** The `accountScope` that the list was loaded for. */
+  scope: string
+  ids: ReadonlySet<string>
+  /** Being toggled. */
+  pending: ReadonlySet<string>
+  status: 'loading' | 'ready' | 'error'
+}
+export const noSavedAddons: SavedAddons = { scope: '', ids: new Set(), pending: new Set(), status: 'loading' }
 
 /** Work under way. Actions that must not meet test these flags before they start (see busy.ts). */
 export type Work =
@@ -126,6 +145,8 @@ export type HubState = {
 
   hubAccount: HubAccountStatus
   accountLoaded: boolean
+  pairing: Pairing
+  savedAddons: SavedAddons
 
   hubRelease: HubReleaseStatus
   downloadCache: DownloadCacheStatus
@@ -166,6 +187,8 @@ export const initialState = (): HubState => ({
 
   hubAccount: { status: 'disconnected', message: translate('Compte non inspecté.') },
   accountLoaded: false,
+  pairing: noPairing,
+  savedAddons: noSavedAddons,
 
   hubRelease: {
     status: 'loading',

@@ -71,16 +71,15 @@ export const chooseTargets = (request: Partial<ChoiceRequest>): Promise<Destinat
     runTargetDetection()
   })
 
-/** Asks for the simulators of future installs and stores them. Returns the first one chosen. */
-export const chooseSimulators = async (): Promise<SelectedTarget | undefined> => {
+/** Asks for the simulators of future installs. Returns the first one chosen; throws when they cannot be stored. */
+export const askForSimulators = async (): Promise<SelectedTarget | undefined> => {
   if (!isNativeRuntime() || !mayStart('chooseSimulators')) return undefined
   clearNotice()
   const targets = (await chooseTargets({ purpose: 'simulator-settings' }))?.map(({ target }) => target)
-  try {
-    if (targets) saveTargetChoice(targets)
-    return targets?.[0]
-  } catch (failure) {
-    showNotice(errorText(failure))
-    return undefined
-  }
+  if (targets) saveTargetChoice(targets)
+  return targets?.[0]
 }
+
+/** The same, with a failure shown in the error strip. */
+export const chooseSimulators = (): Promise<SelectedTarget | undefined> =>
+  askForSimulators().catch((failure) => void showNotice(errorText(failure)))

@@ -1,31 +1,100 @@
-import { getDownloadCacheStatus, getInstallerCacheStatus } from '../../bridge/commands'
+/** The two caches on disk: reading their size, and clearing them. */
+import {
+  clearDownloadCache,
+  clearInstallerCache,
+  clearInstallerPartials,
+  getDownloadCacheStatus,
+  getInstallerCacheStatus,
+} from '../../bridge/commands'
 import { isNotBuiltYet } from '../../bridge/errors'
+import type { InstallerCacheStatus } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { Generation } from '../../lib/generation'
-import { mayStart } from '../../state/busy'
+import { errorText } from '../../lib/text-rules'
+import { during, guardHubFileChange, mayStart } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
-import { showNotice } from '../../state/navigation'
+import { clearNotice, showNotice } from '../../state/navigation'
+import { addOperation } from '../install/operations'
 
-// A cache is not read while it is being cleared: the answer of the clearing is newer.
-const refresher = (read: () => Promise<Partial<HubState>>, failed: string) => {
-  const generation = new Generation()
-  return async (): Promise<void> => {
-    if (!mayStart('cacheStatus')) return
-    const own = generation.next()
-    try {
-      const status = await read()
-      if (generation.isCurrent(own)) hub.setState(status)
-    } catch (failure) {
-      if (generation.isCurrent(own) && !isNotBuiltYet(failure)) showNotice(translate(failed))
-    }
+// Each moves with every read and clearing of its cache, so that a slow read cannot overwrite a newer answer.
+const downloadStatus = new Generation()
+const installerStatus = new Generation()
+
+const refresh = async (generation: Generation, failed: string, read: () => Promise<Partial<HubState>>) => {
+  if (!mayStart('cacheStatus')) return
+  const own = generation.next()
+  try {
+    const status = await read()
+    if (generation.isCurrent(own)) hub.setState(status)
+  } catch (failure) {
+    if (generation.isCurrent(own) && !isNotBuiltYet(failure)) showNotice(failed)
   }
 }
 
-export const refreshDownloadCacheStatus = refresher(
-  async () => ({ downloadCache: await getDownloadCacheStatus() }),
-  'L’espace utilisé par les téléchargements n’a pas pu être actualisé.',
-)
-export const refreshInstallerCacheStatus = refresher(
-  async () => ({ installerCache: await getInstallerCacheStatus() }),
-  'L’espace utilisé par les mises à jour du Hub n’a pas pu être actualisé.',
-)
+export const refreshDownloadCacheStatus = (): Promise<void> =>
+  refresh(
+    downloadStatus,
+    translate('L’espace utilisé par les téléchargements n’a pas pu être actualisé.'),
+    async () => ({
+      downloadCache: await getDownloadCacheStatus(),
+    }),
+  )
+
+export const refreshInstallerCacheStatus = (): Promise<void> =>
+  refresh(
+    installerStatus,
+    translate('L’espace utilisé par les mises à jour du Hub n’a pas pu être actualisé.'),
+    async () => ({
+      installerCache: await getInstallerCacheStatus(),
+    }),
+  )
+
+/** No file operation can start while `clear` runs. */
+const clearCache = async (generation: Generation, failed: string, clear: () => Promise<void>) => {
+  if (guardHubFileChange()) return
+  generation.next()
+  clearNotice()
+  await during(['cacheClearing'], clear).catch(() => showNotice(failed))
+}
+
+type InstallerClearing = { id: string; done: string; failed: string }
+
+/** Clearing update files is also recorded in the activity. */
+const clearInstallers = async (clear: () => Promise<InstallerCacheStatus>, { id, done, failed }: InstallerClearing) => {
+  const record = { addonId: 'hub-release', addonName: 'Talvena Hub', action: 'release', progress: 100 } as const
+  try {
+    const installerCache = await clear()
+    hub.setState({ installerCache })
+    addOperation({ ...record, id: `${id}-${Date.now()}`, status: 'done', message: done, detail: installerCache.path })
+  } catch (failure) {
+    const detail = errorText(failure) || translate('erreur inconnue')
+    addOperation({ ...record, id: `${id}-error-${Date.now()}`, status: 'error', message: failed, detail })
+    throw failure
+  }
+}
+
+export const deleteDownloads = (): Promise<void> =>
+  clearCache(downloadStatus, translate("Le cache de telechargement n'a pas pu etre vide."), async () =>
+    hub.setState({ downloadCache: await clearDownloadCache() }),
+  )
+
+export const deleteUpdateFiles = (): Promise<void> =>
+  clearCache(installerStatus, translate("Le cache installeur du Hub n'a pas pu etre vide."), async () => {
+    await clearInstallers(clearInstallerCache, {
+      id: 'release-installer-cache-clear',
+      done: 'Cache installeur Hub vide.',
+      failed: translate('Vidage du cache installeur impossible.'),
+    })
+    hub.setState(({ hubRelease }) => ({
+      hubRelease: { ...hubRelease, integrityCheck: undefined, checkedAt: new Date().toISOString() },
+    }))
+  })
+
+export const deletePartialUpdates = (): Promise<void> =>
+  clearCache(installerStatus, translate("Les preparations incompletes du Hub n'ont pas pu etre supprimees."), () =>
+    clearInstallers(clearInstallerPartials, {
+      id: 'release-installer-partials-clear',
+      done: 'Preparations incompletes supprimees.',
+      failed: translate('Nettoyage des preparations incompletes impossible.'),
+    }),
+  )

@@ -3,7 +3,7 @@ import { isNotBuiltYet } from '../../bridge/errors'
 import { translate } from '../../i18n/translate'
 import { hubVersion, webOrigin } from '../../lib/settings'
 import { mayStart, setWork } from '../../state/busy'
-import { type HubReleaseStatus, hub } from '../../state/hub-state'
+import { type HubReleaseStatus, type HubState, hub } from '../../state/hub-state'
 
 const updateManifestUrl = `${webOrigin}/media/talvena-hub/updates/production.json`
 
@@ -34,4 +34,10 @@ export const describeUpdateStatus = (status: HubReleaseStatus, checking: boolean
   return status.updateAvailable
     ? translate`Version ${status.release?.version ?? 'plus récente'} disponible`
     : translate`Talvena Hub ${status.currentVersion} est à jour`
+}
+
+export const updateStatusLine = ({ hubRelease, work }: HubState): string => {
+  if (work.has('releaseInstallation')) return translate('Installation et redémarrage…')
+  if (work.has('releasePreparation')) return translate('Téléchargement de la mise à jour…')
+  return describeUpdateStatus(hubRelease, work.has('releaseCheck'))
 }

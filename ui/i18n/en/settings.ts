@@ -201,90 +201,65 @@ export default {
     'Download, install and manage your add-ons for Microsoft Flight Simulator 2020 and 2024.',
   'Une application Talvena pour Windows.': 'A Talvena application for Windows.',
   'Version installée :': 'Installed version:',
-  'Version 1.0.11': 'Version 1.0.11',
   'Une confirmation temporaire s’affiche après une opération réussie. Elle indique l’add-on et le simulateur et reste visible pendant sa lecture.':
     'A temporary confirmation appears when an operation succeeds. It identifies the add-on and simulator and stays visible while you read it.',
-  'Version 1.0.7': 'Version 1.0.7',
   'Le catalogue garde la liste et la fiche dans deux zones de lecture stables. Les informations sont regroupées, les installations sont repérées sur les badges et l’historique terminé est plus compact.':
     'The catalogue keeps the list and details in two stable reading areas. Key information is grouped, installed simulators are marked on their badges and completed activity takes less space.',
-  'Version 1.0.6': 'Version 1.0.6',
   'Depuis une fiche du catalogue, le lien « Voir sur le site » ouvre le même add-on sur Talvena, dans la langue du Hub.':
     'From a catalogue detail, “View on website” opens the same add-on on Talvena in the Hub language.',
-  'Version 1.0.5': 'Version 1.0.5',
   'La barre latérale démarre repliée et reste stable pendant la navigation. Utilisez le bouton sous le logo pour la déplier ou la replier.':
     'The sidebar starts collapsed and stays stable while you navigate. Use the button below the logo to expand or collapse it.',
-  'Version 1.0.4': 'Version 1.0.4',
   'Dans Activité, effacez les opérations terminées, annulées ou en erreur en un clic. Les opérations en cours et la file d’attente sont conservées.':
     'In Activity, clear completed, cancelled and failed operations in one click. Operations in progress and the waiting queue are kept.',
-  'Version 0.1.98': 'Version 0.1.98',
   'Prise en charge du paquet officiel d’un avion de ligne libre pour MSFS 2024.':
     'Support for the official package of a free airliner for MSFS 2024.',
-  'Version 0.1.97': 'Version 0.1.97',
   'Dans le Hub, les visiteurs téléchargent jusqu’à 1,5 Mo/s et les membres gratuits jusqu’à 3 Mo/s, avec un téléchargement à la fois. Korva conserve son débit sans bridage Talvena et ses téléchargements simultanés.':
     'In the Hub, guests download at up to 1.5 MB/s and free members at up to 3 MB/s, with one download at a time. Korva retains downloads without Talvena speed limits and concurrent transfers.',
-  'Version 0.1.96': 'Version 0.1.96',
   'Le cache est nettoyé automatiquement : les téléchargements inutilisés expirent après 7 jours et les fichiers incomplets abandonnés après 24 heures. Les limites et les règles de conservation sont affichées dans Espace disque.':
     'The cache is cleaned automatically: unused downloads expire after 7 days and abandoned partial files after 24 hours. Limits and retention rules are shown in Disk space.',
-  'Version 0.1.95': 'Version 0.1.95',
   'Dans Activité, les opérations en cours apparaissent directement sous le titre de la page, avant les conditions du compte, les filtres et l’historique.':
     'In Activity, running operations appear directly below the page title, before account limits, filters and history.',
-  'Version 0.1.94': 'Version 0.1.94',
   'Un téléchargement ne compte plus deux fois dans Activité. Le suivi interne du lot laisse place aux installations réelles, avec une fiche par simulateur concerné.':
     'Downloads no longer appear twice in Activity. Internal batch tracking is replaced by real installations, with one entry per relevant simulator.',
-  'Version 0.1.93': 'Version 0.1.93',
   'Activité regroupe le suivi complet des téléchargements et installations, les conditions du compte et la file d’attente. La fenêtre de suivi ne s’affiche plus par-dessus cet écran.':
     'Activity brings together downloads, installations, account limits and the queue. The transfer window no longer covers this screen.',
-  'Version 0.1.92': 'Version 0.1.92',
   'Les liens d’installation du site chargent et vérifient la publication signée avant de contrôler son identité.':
     'Website installation links load and verify the signed publication before checking its identity.',
-  'Version 0.1.87': 'Version 0.1.87',
   'Les add-ons ajoutés à votre liste Talvena sont téléchargés et installés dès que le Hub est connecté et que les simulateurs concernés sont fermés. Il n’y a plus d’option à activer. Si aucune destination n’est enregistrée, choisissez vos simulateurs et leurs dossiers pour démarrer.':
     'Add-ons added to your Talvena list are downloaded and installed when the Hub is connected and the relevant simulators are closed. There is no option to enable. If no destination is saved, choose your simulators and folders to get started.',
-  'Version 0.1.86': 'Version 0.1.86',
   'Dans le catalogue, la photo reste visible pendant le chargement de sa version haute définition. Les contrôles des prérequis conservent l’image déjà affichée.':
     'In the catalogue, the photo stays visible while its high-resolution version loads. Prerequisite checks retain the displayed image.',
-  'Version 0.1.85': 'Version 0.1.85',
   'Le catalogue résume les prérequis par simulateur, avec les détails à la demande. La version et la taille restent près du bouton d’installation. Les résultats filtrés indiquent leur nombre dans le catalogue et les filtres peuvent être effacés en un clic.':
     'The catalogue summarises prerequisites by simulator, with details on request. Version and size stay near the installation button. Filtered results show their catalogue count and filters can be cleared in one click.',
-  'Version 0.1.84': 'Version 0.1.84',
   'Les prérequis de chaque add-on sont vérifiés sur les simulateurs sélectionnés. Les éléments manquants, incomplets ou non vérifiables sont signalés à titre informatif et ne bloquent pas l’installation.':
     'Each add-on’s prerequisites are checked in your selected simulators. Missing, incomplete or unverifiable items are reported for information and do not prevent installation.',
-  'Version 0.1.83': 'Version 0.1.83',
   'Choisissez un ou plusieurs simulateurs dans les paramètres. Pour un add-on compatible avec les deux, confirmez ses destinations avant l’installation. La file automatique conserve les demandes en attente de votre choix.':
     'Choose one or more simulators in settings. For an add-on compatible with both, confirm its destinations before installation. The automatic queue keeps requests pending your choice.',
-  'Version 0.1.82': 'Version 0.1.82',
   'Un seul choix pour MSFS 2024 : le Hub utilise automatiquement le dossier prévu pour chaque add-on.':
     'One selection for MSFS 2024: the Hub automatically uses the folder intended for each add-on.',
   'Ce choix s’applique aussi aux installations depuis votre liste Talvena.':
     'This choice also applies to installations from your Talvena list.',
-  'Version 0.1.81': 'Version 0.1.81',
   'Le catalogue charge une liste légère, puis les détails de l’add-on choisi.':
     'The catalogue loads a lightweight list, followed by details for the selected add-on.',
   'Les informations d’installation restent vérifiées au moment de chaque opération.':
     'Installation information is still verified for each operation.',
-  'Version 0.1.79': 'Version 0.1.79',
   'Grandes listes affichées par pages ; la recherche et la sélection couvrent tous les résultats.':
     'Large lists are paginated; search and selection cover all results.',
   'Recherche dans le catalogue et reconnaissance des dossiers Community plus rapides.':
     'Faster catalogue search and Community folder recognition.',
   'Moins d’écritures sur le disque lorsque les installations n’ont pas changé.':
     'Fewer disk writes when installations have not changed.',
-  'Version 0.1.78': 'Version 0.1.78',
   'Bloc du simulateur retiré du bas de la navigation.': 'Simulator block removed from the bottom of the navigation.',
-  'Version 0.1.77': 'Version 0.1.77',
   'Le bouton Changer de simulateur ouvre le choix même si un seul simulateur est détecté.':
     'Change simulator opens the selection even if only one simulator is detected.',
   'Dossier d’installation affiché avant de confirmer le simulateur.':
     'Installation folder shown before confirming the simulator.',
-  'Version 0.1.76': 'Version 0.1.76',
   'Outils de maintenance visibles dans les add-ons installés.': 'Maintenance tools visible in installed add-ons.',
   'Confirmation avant de désinstaller un add-on.': 'Confirmation before uninstalling an add-on.',
   'Informations d’installation plus compactes et état des fichiers précisé.':
     'More compact installation information with clearer file status.',
-  'Version 0.1.75': 'Version 0.1.75',
   'État de téléchargement et de redémarrage précisé dans le menu Aide.':
     'Download and restart status clarified in the Help menu.',
-  'Version 0.1.74': 'Version 0.1.74',
   'Recherche automatique de nouvelles versions.': 'Automatic checks for new versions.',
   'Notification de mise à jour.': 'Update notification.',
   'Menu Aide et informations de version.': 'Help menu and version information.',

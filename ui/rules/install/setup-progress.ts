@@ -1,8 +1,8 @@
 import { readStored, writeStored } from '../../lib/storage'
 
-const steps = ['welcome', 'account', 'simulators', 'ready'] as const
+export const setupSteps = ['welcome', 'account', 'simulators', 'ready'] as const
 const statuses = ['started', 'deferred', 'complete'] as const
-export type SetupStep = (typeof steps)[number]
+export type SetupStep = (typeof setupSteps)[number]
 export type SetupStatus = (typeof statuses)[number]
 export type SetupProgress = { status: SetupStatus; step: SetupStep }
 
@@ -13,7 +13,7 @@ let lastWritten: SetupProgress | undefined
 export const readSetupProgress = (): SetupProgress | undefined => {
   try {
     const { schema, status, step } = JSON.parse(readStored(storageKey) ?? 'null')
-    if (schema === 1 && statuses.includes(status) && steps.includes(step)) return { status, step }
+    if (schema === 1 && statuses.includes(status) && setupSteps.includes(step)) return { status, step }
   } catch {
     // as if it was never stored
   }

@@ -152,6 +152,9 @@ const redactText = (source: string, depth: number): string => {
 export const redactDiagnosticText = (value: unknown): string =>
   redactText(String(value ?? ''), 0).replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, '')
 
+/** Any absolute path, since a Steam library can be mounted anywhere; the usual roots also inside a word. */
+const posixPath = /(?:(?<![\w/])\/[^\s/]+|\/(?:Users|home|var|tmp|private|media|mnt|run|root))\/[^\r\n"'<>]*/g
+
 /** For what leaves this PC: no web address beyond its origin, no personal folder. */
 export const maskReportText = (text: string): string =>
   redactDiagnosticText(text)
@@ -159,4 +162,4 @@ export const maskReportText = (text: string): string =>
       URL.canParse(address) ? `${new URL(address).origin}/[adresse masquée]` : '[adresse masquée]',
     )
     .replace(/(?:\b[a-z]:[\\/]|\\\\)[^\r\n"'<>]*/gi, '[dossier masqué]')
-    .replace(/\/(?:Users|home|var|tmp|private|media|mnt|run|root)\/[^\r\n"'<>]*/g, '[dossier masqué]')
+    .replace(posixPath, '[dossier masqué]')

@@ -6,6 +6,7 @@ import type { CatalogAddon } from '../../rules/catalog/addon'
 import type { InstalledAddon } from '../../rules/install/install-state'
 import { AddonArtwork } from './AddonArtwork'
 import { InstallStateLine, SimulatorBadges } from './AddonState'
+import { SavedAddonButton } from './SavedAddons'
 
 type AddonCardProps = {
   addon: CatalogAddon
@@ -43,6 +44,7 @@ export const AddonCard = memo(({ addon, installed, selected, queued, running }: 
         title={translate(queued ? 'Retirer de la sélection' : 'Ajouter à la sélection')}
         onChange={() => toggleQueued(addon.id)}
       />
+      <SavedAddonButton addon={addon} />
     </li>
   )
 })

@@ -10,7 +10,7 @@ const isSimulator = (id: string | null | undefined): id is SimulatorId => id ===
 
 type SimulatorBadgeProps = { id: SimulatorId; installed?: boolean; short?: boolean }
 
-const SimulatorBadge = ({ id, installed, short }: SimulatorBadgeProps) => {
+export const SimulatorBadge = ({ id, installed, short }: SimulatorBadgeProps) => {
   const name = simulatorNames[id]
   const told = installed ? `${name} · ${translate('Installé')}` : undefined
   return (

@@ -15,6 +15,7 @@ import { simulatorNames, typeNames } from '../../rules/install/words'
 import { type CatalogFilters, useHub } from '../../state/hub-state'
 import { Choice } from '../../widgets/Choice'
 import { Icon } from '../../widgets/Icon'
+import { SavedFilter } from './SavedAddons'
 
 const SearchBox = memo(() => {
   const query = useHub((state) => state.catalogFilters.query)
@@ -105,6 +106,7 @@ const AdvancedFilters = () => {
           ['author', translate('Auteur')],
         ]}
       />
+      <SavedFilter />
     </div>
   )
 }

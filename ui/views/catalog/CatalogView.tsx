@@ -10,6 +10,7 @@ import type { CatalogStatus } from '../../rules/catalog/load-catalog'
 import type { InstalledAddon } from '../../rules/install/install-state'
 import { useHub } from '../../state/hub-state'
 import { installedInSelectedFolder } from '../../state/library'
+import { savedAddonsOf } from '../../state/saved-addons'
 import { Button } from '../../widgets/Button'
 import { EmptyState } from '../../widgets/EmptyState'
 import { Icon } from '../../widgets/Icon'
@@ -136,7 +137,8 @@ const Workspace = () => {
   const installed = useHub(installedInSelectedFolder)
 
   useEffect(() => prepareSearch(addons), [addons])
-  const found = useMemo(() => filterCatalog(addons, filters), [addons, filters])
+  const savedIds = useHub((state) => (filters.savedOnly ? savedAddonsOf(state)?.ids : undefined))
+  const found = useMemo(() => filterCatalog(addons, { ...filters, savedIds }), [addons, filters, savedIds])
   const selected = addons.find(({ id }) => id === selectedId) ?? addons[0]
   const position = selected ? found.indexOf(selected) : -1
   const isSheetShown = useSheetShown(selected?.id, position >= 0)

@@ -1,17 +1,9 @@
-import { type ReactNode, useId, useState } from 'react'
+import { useId, useState } from 'react'
 import { setLanguagePreference, useLanguagePreference } from '../../i18n/language'
 import { translate } from '../../i18n/translate'
 import { appearanceStore, useAppearance } from '../../theme/appearance-store'
 import { Choice } from '../../widgets/Choice'
-
-const Setting = ({ title, children }: { title: string; children: ReactNode }) => (
-  <section className="setting panel">
-    <header>
-      <h2>{title}</h2>
-    </header>
-    <div>{children}</div>
-  </section>
-)
+import { Setting } from './Setting'
 
 export const AppearanceSettings = () => {
   const { preference, mode } = useAppearance()

@@ -1,13 +1,17 @@
 import './settings.css'
 import { type ReactNode, useEffect, useState } from 'react'
 import { refreshDownloadCacheStatus, refreshInstallerCacheStatus } from '../../actions/settings/cache-status'
-import { describeUpdateStatus } from '../../actions/update/hub-release'
-import { formatFileSize } from '../../i18n/format'
+import { updateStatusLine } from '../../actions/update/hub-release'
 import { translate } from '../../i18n/translate'
+import { hubVersion } from '../../lib/settings'
 import { every } from '../../lib/ticker'
 import { type SettingsSection, useHub } from '../../state/hub-state'
 import { Tabs } from '../../widgets/Tabs'
+import { AccountSettingsPanel } from '../account/AccountSettingsPanel'
+import { DiskSpace } from './DiskSpace'
+import { InstallationSettings } from './InstallationSettings'
 import { AppearanceSettings, LanguageSettings } from './InterfaceSettings'
+import { Setting } from './Setting'
 import { SupportPanel } from './SupportPanel'
 
 const sections: readonly { id: SettingsSection; label: string }[] = [
@@ -18,91 +22,30 @@ const sections: readonly { id: SettingsSection; label: string }[] = [
   { id: 'support', label: 'Assistance' },
 ]
 
-const InstallationSettings = () => (
-  <section className="setting panel">
-    <header>
-      <h2>{translate('Installations depuis le Hub')}</h2>
-      <p className="note">
-        {translate('Les add-ons du catalogue seront installés dans chacun des simulateurs sélectionnés compatibles.')}
-      </p>
-    </header>
-    <div>
-      <strong>{translate('Aucun simulateur sélectionné')}</strong>
-      <p className="note">{translate('Cette fonction arrivera dans une prochaine version du Hub.')}</p>
-    </div>
-  </section>
+const HubVersion = () => (
+  <Setting title={translate('Version du Hub')}>
+    <strong>Talvena Hub {hubVersion}</strong>
+    <p className="note" role="status">
+      {useHub(updateStatusLine)}
+    </p>
+  </Setting>
 )
-
-const AccountSettings = () => {
-  const account = useHub((state) => state.hubAccount)
-  const connected = account.status === 'connected'
-  return (
-    <section className="setting panel">
-      <header>
-        <h2>{translate(connected ? 'Compte Talvena' : 'Votre compte Talvena')}</h2>
-      </header>
-      <div>
-        <span className={connected ? 'badge ok' : 'badge'}>{translate(connected ? 'Connecté' : 'Non connecté')}</span>
-        <p className="note">{account.message}</p>
-      </div>
-    </section>
-  )
-}
-
-const ApplicationSettings = () => {
-  const release = useHub((state) => state.hubRelease)
-  const checking = useHub((state) => state.work.has('releaseCheck'))
-  const downloadCache = useHub((state) => state.downloadCache)
-  const installerCache = useHub((state) => state.installerCache)
-  const used = ({ totalBytes, maxBytes }: { totalBytes: number; maxBytes: number }) =>
-    maxBytes > 0 ? translate`${formatFileSize(totalBytes)} utilisés sur ${formatFileSize(maxBytes)}` : '—'
-  return (
-    <>
-      <section className="setting panel">
-        <header>
-          <h2>{translate('Version du Hub')}</h2>
-        </header>
-        <div>
-          <strong>Talvena Hub {release.currentVersion}</strong>
-          <p className="note" role="status">
-            {describeUpdateStatus(release, checking)}
-          </p>
-        </div>
-      </section>
-      <section className="setting panel">
-        <header>
-          <h2>{translate('Espace disque')}</h2>
-          <p className="note">
-            {translate(
-              'Le Hub conserve certains téléchargements pour éviter de les télécharger à nouveau. Leur suppression ne désinstalle pas vos add-ons.',
-            )}
-          </p>
-        </header>
-        <dl className="facts">
-          <div>
-            <dt>{translate('Téléchargements d’add-ons')}</dt>
-            <dd>{used(downloadCache)}</dd>
-          </div>
-          <div>
-            <dt>{translate('Mises à jour du Hub')}</dt>
-            <dd>{used(installerCache)}</dd>
-          </div>
-        </dl>
-      </section>
-    </>
-  )
-}
 
 const panels: Record<SettingsSection, () => ReactNode> = {
   installations: InstallationSettings,
-  account: AccountSettings,
+  account: AccountSettingsPanel,
   interface: () => (
     <>
       <AppearanceSettings />
       <LanguageSettings />
     </>
   ),
-  application: ApplicationSettings,
+  application: () => (
+    <>
+      <HubVersion />
+      <DiskSpace />
+    </>
+  ),
   support: SupportPanel,
 }
 

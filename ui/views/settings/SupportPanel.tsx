@@ -1,30 +1,18 @@
-import { ChevronDown, Copy } from 'lucide-react'
+import { Copy } from 'lucide-react'
 import { useState } from 'react'
-import { runtimeCapabilities } from '../../bridge/runtime'
 import { translate } from '../../i18n/translate'
 import { redactDiagnosticText } from '../../rules/support/redact'
-import { buildSupportReport } from '../../rules/support/support-report'
-import { type HubState, hub, useHub } from '../../state/hub-state'
+import { hub, useHub } from '../../state/hub-state'
+import { debugFacts, lastError, supportReport } from '../../state/support'
+import { Fold } from '../../widgets/Fold'
 import { Icon } from '../../widgets/Icon'
-
-const reportOf = (state: HubState): string => {
-  const addon = state.catalogItems.find(({ id }) => id === state.selectedAddonId)
-  return buildSupportReport({
-    version: state.hubRelease.currentVersion,
-    catalogVersion: state.catalogStatus.catalogVersion,
-    catalogStatus: state.catalogStatus.status,
-    account: state.hubAccount,
-    target: state.selectedTarget,
-    lastError: state.notice?.message ?? '',
-    addon,
-  })
-}
+import { Setting } from './Setting'
 
 const ReportCopy = () => {
   const [status, setStatus] = useState('')
   const [toCopyByHand, setToCopyByHand] = useState('')
   const copy = async () => {
-    const report = reportOf(hub.getState())
+    const report = supportReport(hub.getState())
     try {
       await navigator.clipboard.writeText(report)
       setToCopyByHand('')
@@ -75,77 +63,9 @@ const DebugSwitch = () => {
   )
 }
 
-type Facts = Record<string, unknown>
-
-const factsOf = (state: HubState): Record<string, Facts> => {
-  const { hubAccount, catalogStatus, hubRelease, selectedTarget, downloadCache, installerCache } = state
-  const { platform, installerCheck } = hubRelease
-  return {
-    'Application et connexion': {
-      'Version installée': hubRelease.currentVersion,
-      Application: runtimeCapabilities.runtime,
-      Mode: runtimeCapabilities.modeLabel,
-      'État Windows': runtimeCapabilities.detail,
-      'Détection des simulateurs': runtimeCapabilities.canDetectSimulator,
-      'Gestion des fichiers': runtimeCapabilities.canWriteFiles,
-      Compte: hubAccount.status,
-      'Dernière synchronisation': hubAccount.lastSyncAt,
-      'État de la synchronisation': hubAccount.lastSyncStatus,
-      ...(hubAccount.status === 'error' && { 'Erreur de connexion': hubAccount.message }),
-    },
-    Catalogue: {
-      État: catalogStatus.status,
-      Source: catalogStatus.sourceLabel,
-      Version: catalogStatus.catalogVersion,
-      Vérification: catalogStatus.creatorTrustVerified,
-      Adresse: catalogStatus.url,
-      Service: catalogStatus.technicalDetail ?? catalogStatus.message,
-    },
-    'Mise à jour du Hub': {
-      État: hubRelease.status,
-      'Version publiée': hubRelease.release?.version,
-      Canal: hubRelease.release?.channel,
-      Plateforme: platform?.id,
-      'Vérifié le': hubRelease.checkedAt,
-      'Adresse du service': hubRelease.url,
-      Fichier: platform?.fileName,
-      'Adresse du fichier': platform?.downloadUrl,
-      'Taille annoncée (octets)': platform?.sizeBytes,
-      'État du fichier': installerCheck?.message,
-      'SHA-256 attendu': platform?.sha256,
-    },
-    'Dossiers et stockage': {
-      Simulateur: selectedTarget?.simulatorId,
-      Destination: selectedTarget?.logicalTarget,
-      'Dossier sélectionné': selectedTarget?.name,
-      'Accès au dossier': selectedTarget?.mode,
-      'Dossier des téléchargements': downloadCache.path,
-      'Archives enregistrées': downloadCache.packageCount,
-      'Espace des archives (octets)': downloadCache.totalBytes,
-      'Limite des archives (octets)': downloadCache.maxBytes,
-      'État des archives': downloadCache.message,
-      'Dossier des installeurs': installerCache.path,
-      'Installeurs enregistrés': installerCache.installerCount,
-      'Espace des installeurs (octets)': installerCache.totalBytes,
-      'Limite des installeurs (octets)': installerCache.maxBytes,
-      'Téléchargements incomplets': installerCache.partialCount,
-      'État des installeurs': installerCache.message,
-    },
-  }
-}
-
-const Fold = ({ title, children }: { title: string; children: React.ReactNode }) => (
-  <details className="fold">
-    <summary className="text-button quiet flush">
-      {translate(title)}
-      <Icon of={ChevronDown} small />
-    </summary>
-    {children}
-  </details>
-)
-
 const DebugSections = () => {
   const state = useHub((whole) => whole)
+  const error = lastError(state)
   return (
     <section className="debug-sections">
       <p className="note">
@@ -153,8 +73,8 @@ const DebugSections = () => {
           'Ces informations servent à l’assistance. Les paramètres des liens et les données d’authentification sont masqués. Rien n’est envoyé automatiquement.',
         )}
       </p>
-      {Object.entries(factsOf(state)).map(([title, facts]) => (
-        <Fold key={title} title={title}>
+      {Object.entries(debugFacts(state)).map(([title, facts]) => (
+        <Fold key={title} title={translate(title)}>
           <dl className="debug-facts">
             {Object.entries(facts).map(([label, value]) => (
               <div key={label}>
@@ -165,9 +85,9 @@ const DebugSections = () => {
           </dl>
         </Fold>
       ))}
-      {state.notice && (
-        <Fold title="Dernière erreur">
-          <p>{redactDiagnosticText(state.notice.message)}</p>
+      {error && (
+        <Fold title={translate('Dernière erreur')}>
+          <p>{redactDiagnosticText(error)}</p>
         </Fold>
       )}
     </section>
@@ -177,20 +97,18 @@ const DebugSections = () => {
 export const SupportPanel = () => {
   const debugMode = useHub((state) => state.debugMode)
   return (
-    <section className="setting panel" id="hub-support-panel">
-      <header>
-        <h2>{translate('Assistance')}</h2>
-        <p className="note">
-          {translate(
-            'Préparez les informations utiles à l’équipe Talvena. Le rapport n’est envoyé que si vous le transmettez.',
-          )}
-        </p>
-      </header>
+    <Setting
+      id="hub-support-panel"
+      title={translate('Assistance')}
+      note={translate(
+        'Préparez les informations utiles à l’équipe Talvena. Le rapport n’est envoyé que si vous le transmettez.',
+      )}
+    >
       <div className="support">
         <ReportCopy />
         <DebugSwitch />
         {debugMode && <DebugSections />}
       </div>
-    </section>
+    </Setting>
   )
 }

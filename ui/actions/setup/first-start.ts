@@ -3,7 +3,7 @@ import { readSetupProgress, type SetupProgress } from '../../rules/install/setup
 import { selectedSimulatorIds } from '../../rules/install/targets'
 import { mayStart } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
-import { navigateTo } from '../../state/navigation'
+import { openSetup } from './wizard'
 
 type Known = Pick<HubState, 'hubAccount' | 'selectedTarget' | 'selectedTargets' | 'installedRegistry'>
 
@@ -22,7 +22,7 @@ export const watchFirstStart = (): (() => void) => {
     if (!isNativeRuntime() || !state.accountLoaded || !state.registryLoaded) return
     if (state.view === 'dashboard' && !mayStart('setup')) return
     end()
-    if (state.view === 'dashboard' && shouldOpenSetupAtStart(readSetupProgress(), state)) navigateTo('setup')
+    if (state.view === 'dashboard' && shouldOpenSetupAtStart(readSetupProgress(), state)) openSetup()
   }
   end = hub.subscribe(decide)
   decide()

@@ -1,0 +1,93 @@
+/** What the support panel tells about the Hub's state. */
+import { runtimeCapabilities } from '../bridge/runtime'
+import { hasPairingFailed } from '../rules/account/pairing'
+import { installationsForTarget, isPrivateCandidateRecord } from '../rules/install/installations'
+import { buildSupportReport } from '../rules/support/support-report'
+import type { HubState } from './hub-state'
+
+/** Only a failed pairing counts: its other messages are no errors, and can name the user and the PC. */
+export const lastError = ({ notice, pairing }: HubState): string =>
+  notice?.message ?? (hasPairingFailed(pairing) ? pairing.message : '')
+
+/** The add-on selected in the catalogue, unless an unpublished version of it is installed. */
+const supportAddon = ({ catalogItems, selectedAddonId, installedRegistry, selectedTarget }: HubState) => {
+  const entry = installationsForTarget(installedRegistry, selectedTarget?.targetToken).get(selectedAddonId)
+  return entry && isPrivateCandidateRecord(entry) ? undefined : catalogItems.find(({ id }) => id === selectedAddonId)
+}
+
+export const supportReport = (state: HubState): string =>
+  buildSupportReport({
+    version: state.hubRelease.currentVersion,
+    catalogVersion: state.catalogStatus.catalogVersion,
+    catalogStatus: state.catalogStatus.status,
+    account: state.hubAccount,
+    target: state.selectedTarget,
+    lastError: lastError(state),
+    addon: supportAddon(state),
+  })
+
+/** The sections of the debug mode: title, then label and value. Titles and labels are translated when shown. */
+export const debugFacts = (state: HubState): Record<string, Record<string, unknown>> => {
+  const { hubAccount, catalogStatus, hubRelease, selectedTarget, downloadCache, installerCache } = state
+  const { platform, installerCheck, integrityCheck } = hubRelease
+  return {
+    'Application et connexion': {
+      'Version installée': hubRelease.currentVersion,
+      Application: runtimeCapabilities.runtime,
+      Mode: runtimeCapabilities.modeLabel,
+      'État Windows': runtimeCapabilities.detail,
+      'Détection des simulateurs': runtimeCapabilities.canDetectSimulator,
+      'Gestion des fichiers': runtimeCapabilities.canWriteFiles,
+      Compte: hubAccount.status,
+      'Dernière synchronisation': hubAccount.lastSyncAt,
+      'État de la synchronisation': hubAccount.lastSyncStatus,
+      ...(hubAccount.status === 'error' && { 'Erreur de connexion': hubAccount.message }),
+    },
+    Catalogue: {
+      État: catalogStatus.status,
+      Source: catalogStatus.sourceLabel,
+      Version: catalogStatus.catalogVersion,
+      Vérification: catalogStatus.creatorTrustVerified,
+      Adresse: catalogStatus.url,
+      Service: catalogStatus.technicalDetail ?? catalogStatus.message,
+    },
+    'Mise à jour du Hub': {
+      État: hubRelease.status,
+      'Version publiée': hubRelease.release?.version,
+      Canal: hubRelease.release?.channel,
+      Plateforme: platform?.id,
+      'Vérifié le': hubRelease.checkedAt,
+      'Adresse du service': hubRelease.url,
+      Fichier: platform?.fileName,
+      'Adresse du fichier': platform?.downloadUrl,
+      'État HTTP': installerCheck?.statusCode,
+      'Type HTTP': installerCheck?.contentType,
+      'Taille HTTP (octets)': installerCheck?.contentLength,
+      'Taille annoncée (octets)': platform?.sizeBytes,
+      'État du fichier': installerCheck?.message,
+      'Vérification du fichier': integrityCheck?.status,
+      Résultat: integrityCheck?.message,
+      'SHA-256 attendu': platform?.sha256,
+      'SHA-256 calculé': integrityCheck?.sha256,
+      'Octets reçus': integrityCheck?.downloadedBytes,
+      'Installeur enregistré': integrityCheck?.cachePath,
+    },
+    'Dossiers et stockage': {
+      Simulateur: selectedTarget?.simulatorId,
+      Destination: selectedTarget?.logicalTarget,
+      'Dossier sélectionné': selectedTarget?.name,
+      'Accès au dossier': selectedTarget?.mode,
+      'Dossier des téléchargements': downloadCache.path,
+      'Archives enregistrées': downloadCache.packageCount,
+      'Espace des archives (octets)': downloadCache.totalBytes,
+      'Limite des archives (octets)': downloadCache.maxBytes,
+      'État des archives': downloadCache.message,
+      'Dossier des installeurs': installerCache.path,
+      'Installeurs enregistrés': installerCache.installerCount,
+      'Espace des installeurs (octets)': installerCache.totalBytes,
+      'Limite des installeurs (octets)': installerCache.maxBytes,
+      'Téléchargements incomplets': installerCache.partialCount,
+      'État des installeurs': installerCache.message,
+    },
+  }
+}
