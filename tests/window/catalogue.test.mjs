@@ -29,7 +29,7 @@ describe('a newcomer', () => {
     for (const text of ['Livrée Aurore pour Courlis 21', 'MSFS 2020', 'MSFS 2024', 'Install', 'A private livery']) {
       await hub.see(text, '.detail')
     }
-    await hub.see('Courlis 21', '.prerequisites')
+    await hub.see('MSFS 2024', '.prerequisites')
   })
 
   test('does the same by keyboard alone', async () => {

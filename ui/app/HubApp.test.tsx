@@ -142,7 +142,7 @@ test('a view that throws is reported, and the others still open', async () => {
   render(<HubApp />)
   expect((await screen.findByRole('alert')).textContent).toContain('L’opération n’a pas pu être terminée.')
   await userEvent.click(screen.getByRole('button', { name: 'Accueil' }))
-  expect(screen.getByText('Installez et gérez vos add-ons.')).toBeTruthy()
+  expect(screen.getByText('Configurez votre simulateur.')).toBeTruthy()
 })
 
 test('a failed refresh is recorded in the activity', async () => {

@@ -2,6 +2,7 @@ import { Component, type ComponentType, type ReactNode, useEffect } from 'react'
 import { useResolvedLanguage } from '../i18n/language'
 import { useHub, type View } from '../state/hub-state'
 import { showNotice } from '../state/navigation'
+import { ActivityDrawer } from '../views/activity/ActivityDrawer'
 import { ActivityView } from '../views/activity/ActivityView'
 import { SuccessToasts } from '../views/activity/SuccessToasts'
 import { CatalogView } from '../views/catalog/CatalogView'
@@ -54,6 +55,7 @@ export const HubApp = () => {
       </main>
       <UninstallDialog />
       <TargetChoiceDialog />
+      <ActivityDrawer />
       <SuccessToasts />
     </div>
   )

@@ -4,7 +4,7 @@ import { refreshCatalogActivity } from '../actions/catalog/catalog-loading'
 import { translate } from '../i18n/translate'
 import { isInstallKind, isRunning } from '../rules/install/operation-record'
 import { useHub, type View } from '../state/hub-state'
-import { navigateTo } from '../state/navigation'
+import { setDrawerOpen } from '../state/navigation'
 import { Button } from '../widgets/Button'
 import { Icon } from '../widgets/Icon'
 
@@ -53,7 +53,7 @@ const RunningInstalls = () => {
   )
   if (running === 0) return null
   return (
-    <button type="button" className="text-button" onClick={() => navigateTo('downloads')}>
+    <button type="button" className="text-button" onClick={() => setDrawerOpen(true)}>
       <Icon of={RefreshCw} small turning />
       {running} {translate(running === 1 ? 'opération en cours' : 'opérations en cours')}
     </button>

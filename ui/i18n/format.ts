@@ -13,6 +13,9 @@ const formats = <Options, Format>(make: (locale: string, options: Options) => Fo
 }
 const numberFormat = formats((locale, options: Intl.NumberFormatOptions) => new Intl.NumberFormat(locale, options))
 const dateFormat = formats((locale, options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(locale, options))
+const relativeFormat = formats(
+  (locale, options: Intl.RelativeTimeFormatOptions) => new Intl.RelativeTimeFormat(locale, options),
+)
 
 const number = (value: number, maximumFractionDigits: number, useGrouping = true): string =>
   numberFormat({ maximumFractionDigits, useGrouping }).format(value)
@@ -36,6 +39,11 @@ export const formatShortDate = (time: string | number | Date): string => {
   if (Number.isNaN(date.getTime())) return ''
   return dateFormat({ day: '2-digit', month: 'short', year: 'numeric' }).format(date)
 }
+
+export const formatTime = (time: string): string =>
+  dateFormat({ hour: '2-digit', minute: '2-digit' }).format(new Date(time))
+
+export const formatCount = (count: number): string => number(count, 0)
 
 /** Sizes of files and folders, in steps of 1024. */
 export const formatFileSize = (bytes: number | null | undefined): string => formatBytes(bytes || 0, 1024)
@@ -76,8 +84,7 @@ const spans = [
 export const formatMoment = (time: number, now: number): { relative: string; absolute: string } | undefined => {
   const date = new Date(time)
   if (Number.isNaN(date.getTime())) return undefined
-  const locale = resolveLocale()
-  const absolute = new Intl.DateTimeFormat(locale, {
+  const absolute = dateFormat({
     day: '2-digit',
     month: 'short',
     year: 'numeric',
@@ -85,10 +92,9 @@ export const formatMoment = (time: number, now: number): { relative: string; abs
     minute: '2-digit',
   }).format(date)
   const seconds = Math.max(0, Math.floor((now - time) / 1000))
-  if (seconds < 5)
-    return { relative: new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(0, 'second'), absolute }
+  if (seconds < 5) return { relative: relativeFormat({ numeric: 'auto' }).format(0, 'second'), absolute }
   const [unit, length] = spans.find(([, span]) => seconds >= span) ?? (['second', 1] as const)
   const count = Math.floor(seconds / length)
-  const relative = new Intl.RelativeTimeFormat(locale).format(-(unit === 'month' ? Math.min(11, count) : count), unit)
+  const relative = relativeFormat({}).format(-(unit === 'month' ? Math.min(11, count) : count), unit)
   return { relative, absolute }
 }

@@ -24,7 +24,7 @@ import type { OperationRecord } from '../rules/install/operation-record'
 import { type PendingTransfer, readPendingTransfers } from '../rules/install/pending-transfers'
 import { readSelectedTarget, readSimulatorSelection } from '../rules/install/stored-targets'
 import type { TargetChoice } from '../rules/install/target-choice'
-import { type LibraryFilters, noLibraryFilters } from '../rules/library/filter'
+import { type LibraryFilters, noLibraryFilters } from '../rules/library/listing'
 
 export type View = 'setup' | 'dashboard' | 'library' | 'catalog' | 'review' | 'downloads' | 'settings'
 export type SettingsSection = 'installations' | 'account' | 'interface' | 'application' | 'support'
@@ -129,6 +129,8 @@ export type HubState = {
   installedRegistry: InstalledRegistry
   /** The first load has ended, well or not. */
   registryLoaded: boolean
+  /** A load has succeeded. Until then an empty registry does not mean that nothing is installed. */
+  registryKnown: boolean
   selectedTarget: SelectedTarget | null
   /** The simulators chosen for installs; null when the user has never chosen. */
   selectedTargets: readonly SelectedTarget[] | null
@@ -173,6 +175,7 @@ export const initialState = (): HubState => ({
 
   installedRegistry: new Map(),
   registryLoaded: false,
+  registryKnown: !isNativeRuntime(),
   selectedTarget: isNativeRuntime() ? readSelectedTarget() : null,
   selectedTargets: isNativeRuntime() ? readSimulatorSelection() : null,
   targetChoice: null,

@@ -14,7 +14,7 @@ import {
   installedCatalogueAddons,
   uncataloguedInstallations,
 } from '../rules/install/installations'
-import type { LibraryGroup } from '../rules/library/filter'
+import type { LibraryGroup } from '../rules/library/listing'
 import { buildScanReport, conflictFoldersByAddon } from '../rules/library/scan-report'
 import type { CommunityScan, HubState } from './hub-state'
 
@@ -30,6 +30,8 @@ const sortInstallations = memoizeLast((catalog: readonly CatalogAddon[], registr
 })
 
 export const installations = (state: HubState) => sortInstallations(state.catalogItems, state.installedRegistry)
+
+export const isLibraryKnown = (state: HubState): boolean => state.registryKnown || state.installedRegistry.size > 0
 
 export const installedCount = (state: HubState): number => {
   const { groups, uncatalogued } = installations(state)

@@ -5,7 +5,6 @@ import { hydrateWithRefresh } from '../../rules/catalog/hydrate'
 import { fetchDisplayCatalog } from '../../rules/catalog/load-catalog'
 import { installBlockReason } from '../../rules/install/install-plan'
 import { type CatalogFilters, hub, noCatalogFilters } from '../../state/hub-state'
-import { navigateTo } from '../../state/navigation'
 import { applyCatalog, catalogGeneration } from './catalog-loading'
 import { mergePublications } from './publications'
 
@@ -63,9 +62,4 @@ export const verifyAddon = async (
   const addon = result?.addon
   if (result?.refreshed) applyCatalog(result.refreshed)
   else if (addon) mergePublications([addon])
-}
-
-export const showInstallation = ({ name }: CatalogAddon): void => {
-  hub.setState({ libraryFilters: { query: name, filter: 'all' } })
-  navigateTo('library')
 }

@@ -7,7 +7,7 @@ import { Generation } from '../../lib/generation'
 import { errorText } from '../../lib/text-rules'
 import { indexRegistryEntries } from '../../rules/install/installations'
 import { hub } from '../../state/hub-state'
-import { showNotice } from '../../state/navigation'
+import { clearNotice, showNotice } from '../../state/navigation'
 import { syncInstallations } from '../account/account-state'
 
 /** Moves with every change of the copy: a listing that was asked for before it is out of date. */
@@ -23,7 +23,8 @@ export const reloadRegistry = async (): Promise<void> => {
     const generation = changes.current
     try {
       const entries = await getInstalledAddons()
-      if (changes.isCurrent(generation)) return hub.setState({ installedRegistry: indexRegistryEntries(entries) })
+      if (changes.isCurrent(generation))
+        return hub.setState({ installedRegistry: indexRegistryEntries(entries), registryKnown: true })
     } catch (failure) {
       if (attempt >= maxAttempts || !bundleIsBeingSwapped.test(errorText(failure))) throw failure
       await new Promise((resume) => setTimeout(resume, retryMs))
@@ -41,6 +42,12 @@ export const loadRegistryAtStart = async (): Promise<void> => {
   } finally {
     hub.setState({ registryLoaded: true })
   }
+}
+
+export const retryRegistryLoad = (): Promise<void> => {
+  clearNotice()
+  hub.setState({ registryLoaded: false })
+  return loadRegistryAtStart()
 }
 
 /** New entries take the place of the old ones, so that an updated add-on keeps its row in the library. */

@@ -411,6 +411,8 @@ export default {
   'contrôle du Hub': 'Hub check',
   'cette cible': 'this target',
   'cet emplacement': 'this location',
+  'La liste des installations n’a pas pu être lue.': 'The list of installations could not be read.',
+  'Vos add-ons installés restent sur cet ordinateur.': 'Your installed add-ons remain on this computer.',
   'Voir la fiche': 'View details',
   'Actions pour {0} — {1}': 'Actions for {0} — {1}',
   'Télécharger à nouveau les fichiers pour réparer cet add-on.': 'Download the files again to repair this add-on.',

@@ -4,7 +4,7 @@ import type { CatalogAddon } from './addon'
 import { parseUrl } from './values'
 
 export type Picture = { url: string; altText: string; width: number; height: number }
-export type ArtworkVariant = 'addon-thumb' | 'detail-visual'
+export type ArtworkVariant = 'addon-thumb' | 'mini-thumb' | 'detail-visual'
 
 const publicFolders = ['/api/v2/creator/objects/screenshots/', '/media/', '/images/']
 
@@ -22,7 +22,7 @@ export const picturesOf = (addon: CatalogAddon, variant: ArtworkVariant): Pictur
   const main = screenshots.find(({ primary }) => primary) ?? screenshots[0]
   const small = main?.publishedThumbnailArtifact
   const pictures = [
-    ...(small && variant === 'addon-thumb' ? [{ ...small, url: small.publicUrl, altText: main.altText }] : []),
+    ...(small && variant !== 'detail-visual' ? [{ ...small, url: small.publicUrl, altText: main.altText }] : []),
     ...(main ? [{ ...main, url: main.publishedArtifact.publicUrl }] : []),
     ...(addon.previewImage ? [addon.previewImage] : []),
   ]

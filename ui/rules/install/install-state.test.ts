@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { CommunityScanEntry, NativeRegistryEntry } from '../../bridge/records'
 import { setLanguagePreference } from '../../i18n/language'
 import type { CatalogAddon } from '../catalog/addon'
-import { makeAddons, makeCards, makeEntry } from '../catalog/testing/addons'
+import { makeAddons, makeCards, makeEntry, makeFolder } from '../catalog/testing/addons'
 import { contracts, uuid } from '../catalog/testing/documents'
 import { type DiskCheck, diskChecksFromScan, groupIntegrityState, integrityState } from './install-state'
 import {
@@ -157,16 +157,7 @@ test('a bundle is whole only with every folder that the simulator should have', 
 test('a scanned folder belongs to the add-on that its name, manifest or Hub file tells', async () => {
   const [first, second] = (await makeCards({}, {})) as [CatalogAddon, CatalogAddon]
   const catalog = [{ ...first, packageNames: ['one'] }, second]
-  const folder = (changes: Partial<CommunityScanEntry>): CommunityScanEntry => ({
-    name: 'renamed',
-    path: '',
-    hasManifest: true,
-    requiredFiles: ['manifest.json'],
-    missingRequiredFiles: [],
-    corruptManagedFiles: [],
-    checkedManagedFiles: [],
-    ...changes,
-  })
+  const folder = (changes: Partial<CommunityScanEntry>) => makeFolder({ requiredFiles: ['manifest.json'], ...changes })
   const folders = [
     folder({ name: 'one', missingRequiredFiles: ['one/a'] }),
     folder({ manifestPackageName: 'one', missingRequiredFiles: ['one/a', 'one/b'] }),

@@ -37,7 +37,8 @@ export const stageStep = (stage: InstallStage | undefined): number | undefined =
   return stage && steps[stage]
 }
 
-const isCount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0
+export const isCount = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value) && value >= 0
 const ratio = (processed: unknown, total: unknown): number | undefined =>
   isCount(processed) && isCount(total) && total > 0 ? Math.min(100, Math.floor((processed / total) * 100)) : undefined
 

@@ -1,11 +1,19 @@
 // What a scan of a Community folder found, judged against the catalogue and the registry.
-import type { CommunityScanEntry, CommunityScanReport, NativeRegistryEntry } from '../../bridge/records'
+import type {
+  CommunityScanEntry,
+  CommunityScanReport,
+  CommunityTarget,
+  NativeRegistryEntry,
+  SelectedTarget,
+} from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { groupBy } from '../../lib/group-by'
 import type { CatalogAddon } from '../catalog/addon'
 import type { Conflict } from '../catalog/install-contract'
+import { buildDestinationOptions, mergeSimulatorDestinations, offersTarget } from '../install/destinations'
 import { diskCheckOf, type IntegrityState, integrityState, matchScannedFolder } from '../install/install-state'
 import { isPrivateCandidateRecord } from '../install/installations'
+import { matchesTarget } from '../install/targets'
 
 export type ScanRow = {
   folderName: string
@@ -101,4 +109,20 @@ export const conflictFoldersByAddon = ({ rows }: CommunityScanView): Map<string,
     ({ addonId = '' }) => addonId,
   )
   return new Map([...conflicts].map(([addonId, found]) => [addonId, found.map(({ folderName }) => folderName)]))
+}
+
+/**
+ * The scanned folder as detection knows it (one chosen through an installation lacks its logical target), and the other
+ * Community folder of the same simulator when there is exactly one.
+ */
+export const scannedTargets = (
+  target: SelectedTarget,
+  detected: readonly CommunityTarget[],
+): { target: SelectedTarget; otherTarget?: SelectedTarget } => {
+  const destinations = mergeSimulatorDestinations(buildDestinationOptions([], detected, new Map()))
+  const destination = destinations.find((option) => offersTarget(option, target))
+  const members = destination ? (destination.memberTargets ?? [destination.target]) : []
+  const scanned = members.find((member) => matchesTarget(member, target))
+  const others = members.filter((member) => member !== scanned)
+  return { target: scanned ?? target, otherTarget: others.length === 1 ? others[0] : undefined }
 }

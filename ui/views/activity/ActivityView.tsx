@@ -1,66 +1,119 @@
-import './activity.css'
-import { CircleAlert, CircleCheck, CircleX, LoaderCircle } from 'lucide-react'
+import { LoaderCircle } from 'lucide-react'
+import { useState } from 'react'
 import { clearFinishedOperations, shownOperations } from '../../actions/install/operations'
 import { translate } from '../../i18n/translate'
-import type { OperationRecord } from '../../rules/install/operation-record'
-import { operationMessage } from '../../rules/install/progress'
-import { redactDiagnosticText } from '../../rules/support/redact'
+import { type ActivityFilter, filterOperations } from '../../rules/install/operation-card'
+import { isRunning, type OperationRecord } from '../../rules/install/operation-record'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
 import { EmptyState } from '../../widgets/EmptyState'
 import { Icon } from '../../widgets/Icon'
-import { RelativeTime } from '../../widgets/RelativeTime'
+import { Segments } from '../../widgets/Segments'
+import { OperationCards } from './OperationCard'
+import { SessionPlan } from './SessionPlan'
+import { WaitingQueueSection } from './WaitingQueue'
 
-const icons = { running: LoaderCircle, done: CircleCheck, error: CircleAlert, cancelled: CircleX }
+const filters: Record<ActivityFilter, { name: string; empty: string }> = {
+  all: { name: 'Tout', empty: 'Aucune opération en cours.' },
+  running: { name: 'En cours', empty: 'Aucune opération en cours.' },
+  error: { name: 'Erreurs', empty: 'Aucune opération en erreur.' },
+  done: { name: 'Historique', empty: 'Aucune opération terminée pour le moment.' },
+}
 
-const Operation = ({ record }: { record: OperationRecord }) => (
-  <li className={`row operation operation-history ${record.status}`}>
-    <Icon of={icons[record.status]} turning={record.status === 'running'} />
-    <div>
-      <strong>{record.addonName}</strong>
-      <p className="note">{redactDiagnosticText(operationMessage(record))}</p>
-    </div>
-    <span className="note">
-      <RelativeTime time={record.completedAt ?? record.startedAt} />
-    </span>
-  </li>
-)
+type FilterProps = { records: OperationRecord[]; filter: ActivityFilter; onFilter: (filter: ActivityFilter) => void }
 
-export const ActivityView = () => {
-  const operations = shownOperations(useHub((state) => state.operations))
-  if (operations.length === 0) {
-    return (
-      <EmptyState
-        picture="sky"
-        title={translate('Aucune opération en cours.')}
-        text={translate('Les téléchargements, installations et mises à jour de cette session apparaîtront ici.')}
-      />
-    )
+const SessionHead = ({ records, filter, onFilter }: FilterProps) => {
+  const clear = () => {
+    clearFinishedOperations()
+    onFilter('all')
   }
-  const finished = operations.some(({ status }) => status !== 'running')
+  const options = (Object.keys(filters) as ActivityFilter[]).map((value) => {
+    const count = filterOperations(records, value).length
+    const className = value === 'error' && count > 0 ? 'error' : undefined
+    return { value, text: `${translate(filters[value].name)} ${count}`, className }
+  })
   return (
-    <section aria-labelledby="session-title">
+    <>
       <header className="session-head">
         <div>
           <p className="eyebrow">{translate('Cette session')}</p>
-          <h2 id="session-title">{translate('Téléchargements et opérations')}</h2>
+          <h2>{translate('Téléchargements et opérations')}</h2>
         </div>
-        <Button
-          className="text-button flush"
-          disabled={!finished}
-          title={translate(
-            'Efface les activités terminées, annulées ou en erreur. Les opérations en cours sont conservées.',
-          )}
-          onClick={clearFinishedOperations}
-        >
-          {translate('Effacer les activités terminées')}
-        </Button>
+        {records.length > 0 && (
+          <Button
+            className="text-button quiet flush"
+            disabled={records.every(isRunning)}
+            title={translate(
+              'Efface les activités terminées, annulées ou en erreur. Les opérations en cours sont conservées.',
+            )}
+            onClick={clear}
+          >
+            {translate('Effacer les activités terminées')}
+          </Button>
+        )}
       </header>
-      <ul className="panel">
-        {operations.map((record) => (
-          <Operation key={record.id} record={record} />
-        ))}
-      </ul>
-    </section>
+      {records.length > 0 && (
+        <Segments label={translate('Filtrer les opérations')} value={filter} options={options} onChange={onFilter} />
+      )}
+    </>
+  )
+}
+
+const NoOperations = ({ records, filter, onFilter }: FilterProps) =>
+  records.length === 0 ? (
+    <EmptyState
+      picture="sky"
+      title={translate(filters.all.empty)}
+      text={translate('Les téléchargements, installations et mises à jour de cette session apparaîtront ici.')}
+    />
+  ) : (
+    <div className="panel empty history">
+      <p>{translate(filters[filter].empty)}</p>
+      <button type="button" className="button" onClick={() => onFilter('all')}>
+        {translate('Voir toute l’activité')}
+      </button>
+    </div>
+  )
+
+export const ActivityView = () => {
+  const operations = useHub((state) => state.operations)
+  const [filter, setFilter] = useState<ActivityFilter>('all')
+  const records = shownOperations(operations)
+  const filtered = filterOperations(records, filter)
+  const running = filtered.filter(isRunning)
+  const ended = filtered.filter((record) => !isRunning(record))
+  // of the running records, only a batch's own is hidden
+  const isPreparing = operations.some(isRunning) && !records.some(isRunning)
+  const isEmpty = filtered.length === 0 && !(isPreparing && (records.length === 0 || filter === 'running'))
+  const filtering = { records, filter, onFilter: setFilter }
+  return (
+    <div className="activity">
+      {running.length > 0 && (
+        <div className="running" role="group" aria-label={translate('Opérations en cours')}>
+          <OperationCards records={running} />
+        </div>
+      )}
+      {isPreparing && (
+        <p className="notice panel" role="status">
+          <Icon of={LoaderCircle} turning />
+          {translate('Préparation des installations…')}
+        </p>
+      )}
+      <div className="session">
+        <section>
+          <SessionHead {...filtering} />
+          {ended.length > 0 && (
+            <div className="panel history">
+              <OperationCards records={ended} />
+            </div>
+          )}
+          {isEmpty && <NoOperations {...filtering} />}
+        </section>
+        <aside>
+          <SessionPlan />
+          <WaitingQueueSection />
+        </aside>
+      </div>
+    </div>
   )
 }

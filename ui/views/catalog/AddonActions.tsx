@@ -1,6 +1,7 @@
 import { Minus, Plus } from 'lucide-react'
-import { canBeQueued, showInstallation, toggleQueued } from '../../actions/catalog/selection'
+import { canBeQueued, toggleQueued } from '../../actions/catalog/selection'
 import { addonActionFor, blockedNotice } from '../../actions/install/addon-action'
+import { openLibrary } from '../../actions/library/browsing'
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import type { InstalledAddon } from '../../rules/install/install-state'
@@ -56,7 +57,7 @@ export const AddonActions = ({ addon, installed }: { addon: CatalogAddon; instal
   const action = isSettled ? addonActionFor(addon) : own
   const reason = action.disabledTitle ?? (busy || isAsking ? undefined : blocked)
   const show = (className: string) => (
-    <button type="button" className={className} onClick={() => showInstallation(addon)}>
+    <button type="button" className={className} onClick={() => openLibrary({ query: addon.name })}>
       {translate('Voir l’installation')}
     </button>
   )

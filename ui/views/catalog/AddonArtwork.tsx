@@ -52,18 +52,19 @@ export const AddonArtwork = ({ addon, variant }: AddonArtworkProps) => {
       </span>
     )
   }
+  const isThumbnail = variant !== 'detail-visual'
   const image = (
     <img
-      className={variant === 'addon-thumb' ? variant : undefined}
+      className={isThumbnail ? variant : undefined}
       src={shown.url}
       alt={shown.altText}
-      loading={variant === 'addon-thumb' ? 'lazy' : 'eager'}
+      loading={isThumbnail ? 'lazy' : 'eager'}
       decoding="async"
       referrerPolicy="no-referrer"
       onError={() => markFailed(shown.url)}
     />
   )
-  if (variant === 'addon-thumb') return image
+  if (isThumbnail) return image
   const isNarrow = shown.width / shown.height < 1.5
   return (
     <figure className={isNarrow ? 'detail-visual whole' : 'detail-visual'}>

@@ -15,7 +15,7 @@ import { DescriptionText } from './DescriptionText'
 type PresentedAddon = { addon: CatalogAddon; catalogUrl: string }
 
 /** The presentation from the maker's site; the catalogue's own description until it comes, and when it doesn't. */
-export const AddonDescription = ({ addon, catalogUrl }: PresentedAddon) => {
+export const AddonDescription = ({ addon, catalogUrl, onSettled }: PresentedAddon & { onSettled: () => void }) => {
   const request = buildPresentationRequest(addon, catalogUrl)
   const [answer, setAnswer] = useState<{ url: string; presentation?: AddonPresentation }>()
 
@@ -31,6 +31,11 @@ export const AddonDescription = ({ addon, catalogUrl }: PresentedAddon) => {
     })
     return () => controller.abort()
   }, [request?.key])
+
+  const isSettled = !request || answer?.url === request.url
+  useEffect(() => {
+    if (isSettled) onSettled()
+  }, [isSettled, onSettled])
 
   const shown = (answer?.url === request?.url && answer?.presentation) || addon
   return <DescriptionText text={shown.description} html={shown.descriptionHtml} />

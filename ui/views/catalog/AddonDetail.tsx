@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useLayoutEffect, useMemo, useState } from 'react'
+import { memo, type ReactNode, useLayoutEffect, useMemo, useReducer, useState } from 'react'
 import { addonTitleId, focusSearch, verifyAddon } from '../../actions/catalog/selection'
 import { formatDownloadSize, formatFileSize, formatShortDate } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
@@ -16,7 +16,7 @@ import { AddonDescription, AddonSiteLink } from './AddonDescription'
 import { InstallStateLine, SimulatorBadges } from './AddonState'
 import { DiagnosticsPanel } from './DiagnosticsPanel'
 import { DocumentationPanel } from './DocumentationPanel'
-import { RequirementsPanel } from './RequirementsPanel'
+import { PrerequisitesPanel } from './PrerequisitesPanel'
 
 type Installed = { addon: CatalogAddon; installed?: InstalledAddon }
 
@@ -157,6 +157,7 @@ export const AddonDetail = memo(({ addon: current, installed }: Installed) => {
   const catalogUrl = useHub((state) => state.catalogStatus.url)
   const debugMode = useHub((state) => state.debugMode)
   const plan = useInstallPlan(addon)
+  const [isDescribed, markDescribed] = useReducer(() => true, false)
   return (
     <article className="detail panel" aria-labelledby={addonTitleId}>
       <button type="button" className="text-button back" onClick={focusSearch}>
@@ -182,7 +183,7 @@ export const AddonDetail = memo(({ addon: current, installed }: Installed) => {
         <AddonActions addon={current} installed={installed} />
       </div>
       <div className="detail-text">
-        <AddonDescription addon={addon} catalogUrl={catalogUrl} />
+        <AddonDescription addon={addon} catalogUrl={catalogUrl} onSettled={markDescribed} />
         {addon.tags.length > 0 && (
           <div className="tags">
             {addon.tags.map((tag) => (
@@ -200,7 +201,7 @@ export const AddonDetail = memo(({ addon: current, installed }: Installed) => {
         ) : (
           <>
             <DiagnosticsPanel plan={detailDiagnostics(plan)} />
-            <RequirementsPanel dependencies={addon.package.dependencies} />
+            {addon.package.dependencies.length > 0 && <PrerequisitesPanel addon={addon} mayStart={isDescribed} />}
           </>
         )}
         {debugMode && <DebugFacts addon={addon} installed={installed} plan={plan} />}

@@ -1,12 +1,11 @@
 import { Check } from 'lucide-react'
-import type { SimulatorId } from '../../bridge/records'
+import type { NativeRegistryEntry, SimulatorId } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { type CatalogAddon, isHydratable } from '../../rules/catalog/addon'
 import type { InstalledAddon } from '../../rules/install/install-state'
+import { isSimulatorId } from '../../rules/install/targets'
 import { simulatorNames, stateBadge } from '../../rules/install/words'
 import { Icon } from '../../widgets/Icon'
-
-const isSimulator = (id: string | null | undefined): id is SimulatorId => id === 'msfs-2020' || id === 'msfs-2024'
 
 type SimulatorBadgeProps = { id: SimulatorId; installed?: boolean; short?: boolean }
 
@@ -33,6 +32,10 @@ export const SimulatorBadge = ({ id, installed, short }: SimulatorBadgeProps) =>
   )
 }
 
+/** The simulator that holds an installation. */
+export const InstalledSimulator = ({ record: { simulatorId } }: { record: NativeRegistryEntry }) =>
+  isSimulatorId(simulatorId) ? <SimulatorBadge id={simulatorId} /> : translate('Dossier sélectionné')
+
 type StateProps = { addon: CatalogAddon; installed?: InstalledAddon }
 
 /** The simulators that the add-on runs in; a check marks the one that has it. */
@@ -41,15 +44,19 @@ export const SimulatorBadges = ({ addon, installed, short }: StateProps & { shor
     <SimulatorBadge key={id} id={id} installed={installed?.entry.simulatorId === id} short={short} />
   ))
 
+export const CatalogCardBadge = ({ addon, installed }: StateProps) => {
+  const { tone, text } = stateBadge(addon, installed)
+  return <span className={`state ${tone}`}>{text}</span>
+}
+
 /** Said only where there is something to say: the add-on is installed, or cannot be. */
 export const InstallStateLine = ({ addon, installed }: StateProps) => {
   if (!installed && (addon.hub.installable || isHydratable(addon))) return null
-  const { tone, text } = stateBadge(addon, installed)
   const simulatorId = installed?.entry.simulatorId
   return (
     <>
-      <span className={`state ${tone}`}>{text}</span>
-      {isSimulator(simulatorId) && !addon.compatibility.includes(simulatorId) && (
+      <CatalogCardBadge addon={addon} installed={installed} />
+      {isSimulatorId(simulatorId) && !addon.compatibility.includes(simulatorId) && (
         <SimulatorBadge id={simulatorId} installed />
       )}
     </>

@@ -1,10 +1,9 @@
-import { ChevronDown, Search, X } from 'lucide-react'
-import { type KeyboardEvent, memo, useMemo, useState } from 'react'
+import { ChevronDown } from 'lucide-react'
+import { memo, useMemo, useState } from 'react'
 import {
   changeFilters,
   clearFilters,
   countAdvancedFilters,
-  focusSearch,
   isFiltered,
   searchFieldId,
 } from '../../actions/catalog/selection'
@@ -15,48 +14,18 @@ import { simulatorNames, typeNames } from '../../rules/install/words'
 import { type CatalogFilters, useHub } from '../../state/hub-state'
 import { Choice } from '../../widgets/Choice'
 import { Icon } from '../../widgets/Icon'
+import { SearchField } from '../../widgets/SearchField'
 import { SavedFilter } from './SavedAddons'
 
-const SearchBox = memo(() => {
-  const query = useHub((state) => state.catalogFilters.query)
-  const clear = () => {
-    getSelection()?.removeAllRanges() // emptying a field around its caret repaints the whole window
-    changeFilters({ query: '' })
-    focusSearch()
-  }
-  const clearByKey = (event: KeyboardEvent<HTMLInputElement>) => {
-    const { selectionStart, selectionEnd } = event.currentTarget
-    const isAllSelected = selectionStart === 0 && selectionEnd === query.length
-    const deletesAll = event.key === 'Backspace' && (isAllSelected || (query.length === 1 && selectionStart === 1))
-    if (query === '' || !(deletesAll || event.key === 'Escape')) return
-    event.preventDefault()
-    clear()
-  }
-  return (
-    <div className="search">
-      <Icon of={Search} />
-      <input
-        id={searchFieldId}
-        type="search"
-        className="field"
-        placeholder={translate('Rechercher un add-on…')}
-        aria-label={translate('Rechercher un add-on dans le catalogue')}
-        value={query}
-        onChange={(event) => changeFilters({ query: event.target.value })}
-        onKeyDown={clearByKey}
-      />
-      <button
-        type="button"
-        className="icon-button"
-        aria-label={translate('Effacer la recherche')}
-        hidden={query === ''}
-        onClick={clear}
-      >
-        <Icon of={X} />
-      </button>
-    </div>
-  )
-})
+const SearchBox = memo(() => (
+  <SearchField
+    id={searchFieldId}
+    label={translate('Rechercher un add-on dans le catalogue')}
+    placeholder={translate('Rechercher un add-on…')}
+    query={useHub((state) => state.catalogFilters.query)}
+    onChange={(query) => changeFilters({ query })}
+  />
+))
 
 type SelectProps = {
   label: string

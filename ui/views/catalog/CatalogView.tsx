@@ -6,7 +6,6 @@ import { clearFilters } from '../../actions/catalog/selection'
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { filterCatalog, prepareSearch } from '../../rules/catalog/filter'
-import type { CatalogStatus } from '../../rules/catalog/load-catalog'
 import type { InstalledAddon } from '../../rules/install/install-state'
 import { useHub } from '../../state/hub-state'
 import { installedInSelectedFolder } from '../../state/library'
@@ -18,40 +17,16 @@ import { Pager, usePages } from '../../widgets/Pager'
 import { AddonCard } from './AddonCard'
 import { AddonDetail } from './AddonDetail'
 import { CatalogTools } from './CatalogTools'
+import { useEmptyCatalog } from './empty-catalog'
 import { SelectionBar } from './SelectionBar'
 
 // ---- without add-ons -----------------------------------------------------------------------------------------------
 
-const emptyTexts = ({ status, availabilityReason }: CatalogStatus, isLoading: boolean) => {
-  if (isLoading || status === 'loading') {
-    return { title: 'Chargement du catalogue…', text: 'Les add-ons se chargent. Patientez un instant.' }
-  }
-  if (availabilityReason) {
-    return {
-      title: 'Aucun add-on disponible',
-      text: 'Aucun add-on n’est disponible pour le moment. Vous pourrez retrouver les nouveautés ici.',
-    }
-  }
-  if (status === 'fallback') {
-    return {
-      title: 'Catalogue indisponible',
-      text: 'Vérifiez votre connexion Internet, puis réessayez. Vos add-ons installés restent sur cet ordinateur.',
-    }
-  }
-  return {
-    title: 'Aucun add-on publié pour le moment',
-    text: 'Aucun add-on n’est disponible pour le moment. Revenez consulter le catalogue plus tard.',
-  }
-}
-
 const EmptyCatalog = () => {
-  const catalog = useHub((state) => state.catalogStatus)
-  const isLoading = useHub((state) => state.work.has('catalogLoad'))
-  const { title, text } = emptyTexts(catalog, isLoading)
-  const isOut = catalog.status === 'fallback' && !catalog.availabilityReason && !isLoading
+  const { title, text, isLoading, isOut } = useEmptyCatalog()
   return (
     <div role="status">
-      <EmptyState picture={isOut ? 'beacon' : 'sky'} title={translate(title)} text={translate(text)}>
+      <EmptyState picture={isOut ? 'beacon' : 'sky'} title={title} text={text}>
         <Button className="button" disabled={isLoading} onClick={refreshCatalogActivity}>
           <Icon of={RefreshCw} turning={isLoading} />
           {translate('Actualiser le catalogue')}

@@ -1,46 +1,232 @@
 import './library.css'
-import { Compass, Folder } from 'lucide-react'
+import { Compass, Folder, LoaderCircle, ScanSearch } from 'lucide-react'
+import { useDeferredValue, useMemo } from 'react'
+import { managePrivateInstallation } from '../../actions/install/private-installation'
+import { retryRegistryLoad } from '../../actions/install/registry'
+import { changeLibraryFilters, openCatalog } from '../../actions/library/browsing'
+import { scanCommunity } from '../../actions/library/community-scan'
 import type { NativeRegistryEntry } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
+import { isPrivateCandidateRecord } from '../../rules/install/installations'
+import { simulatorLabel } from '../../rules/install/targets'
+import {
+  filterInstalledGroups,
+  filterUncatalogued,
+  type LibraryFilters,
+  type LibraryGroup,
+  needsRepair,
+  noLibraryFilters,
+} from '../../rules/library/listing'
+import { useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
-import { navigateTo } from '../../state/navigation'
+import { installations, installedCount, isLibraryKnown, libraryGroups } from '../../state/library'
+import { Button } from '../../widgets/Button'
 import { EmptyState } from '../../widgets/EmptyState'
 import { Icon } from '../../widgets/Icon'
+import { Pager, usePages } from '../../widgets/Pager'
+import { SearchField } from '../../widgets/SearchField'
+import { Segments } from '../../widgets/Segments'
+import { InstalledRow } from './InstalledRow'
+import { ScanPanel } from './ScanPanel'
 
-const simulatorNames: Record<string, string> = { 'msfs-2020': 'MSFS 2020', 'msfs-2024': 'MSFS 2024' }
+const pageSize = 24
+const resetFilters = () => changeLibraryFilters(noLibraryFilters)
+const isFiltered = ({ query, filter }: LibraryFilters) => query.trim() !== '' || filter !== 'all'
+const keyOf = ({ installationId, targetToken }: NativeRegistryEntry) => `${installationId} ${targetToken}`
 
-const Installation = ({ entry }: { entry: NativeRegistryEntry }) => (
-  <li className="row">
-    <Icon of={Folder} />
-    <div>
-      <strong>{entry.packageName}</strong>
-      <p className="note">
-        {translate('Version')} {entry.version}
-      </p>
-    </div>
-    <span className="note">{simulatorNames[entry.simulatorId ?? ''] ?? translate('Dossier sélectionné')}</span>
-  </li>
-)
-
-export const LibraryView = () => {
-  const installations = useHub((state) => state.installedRegistry)
-  if (installations.size === 0) {
-    return (
-      <EmptyState picture="stand" title={translate('Vous n’avez pas encore installé d’add-on avec le Hub.')}>
-        <button type="button" className="button primary" onClick={() => navigateTo('catalog')}>
-          <Icon of={Compass} />
-          {translate('Parcourir le catalogue')}
-        </button>
-      </EmptyState>
-    )
-  }
+const ScanButton = () => {
+  const isScanning = useHub((state) => state.work.has('scan'))
+  const hasFolder = useHub((state) => state.selectedTarget !== null)
+  const isBusy = !useMayStart('maintenance')
+  const wait = isBusy && !isScanning ? translate('Disponible à la fin de l’opération en cours.') : undefined
   return (
-    <section className="panel">
-      <ul aria-label={translate('Installés sur cet ordinateur')}>
-        {[...installations].map(([id, entry]) => (
-          <Installation key={id} entry={entry} />
+    <Button
+      className="button"
+      disabled={isBusy || !hasFolder}
+      title={hasFolder ? wait : translate('Détectez d’abord un dossier MSFS dans l’application Windows.')}
+      onClick={() => scanCommunity()}
+    >
+      <Icon of={isScanning ? LoaderCircle : ScanSearch} turning={isScanning} />
+      {translate(isScanning ? 'Recherche en cours…' : 'Détecter les add-ons')}
+    </Button>
+  )
+}
+
+const Toolbar = () => {
+  const { query, filter } = useHub((state) => state.libraryFilters)
+  const { updates } = useHub(installations)
+  const repairs = useHub(libraryGroups).filter(needsRepair).length
+  return (
+    <div className="toolbar">
+      <SearchField
+        label={translate('Rechercher un add-on installé')}
+        placeholder={translate('Rechercher un add-on installé…')}
+        query={query}
+        onChange={(typed) => changeLibraryFilters({ query: typed })}
+      />
+      <Segments
+        label={translate('Filtre bibliothèque')}
+        value={filter}
+        options={[
+          { value: 'all', text: translate('Tous') },
+          { value: 'updates', text: translate('Mises à jour · {0}', updates) },
+          { value: 'repairs', text: translate('À réparer · {0}', repairs) },
+          { value: 'current', text: translate('À jour') },
+        ]}
+        onChange={(chosen) => changeLibraryFilters({ filter: chosen })}
+      />
+      <ScanButton />
+    </div>
+  )
+}
+
+const StatusLine = ({ shown, filters }: { shown: number; filters: LibraryFilters }) => {
+  const total = useHub(installedCount)
+  const isBusy = !useMayStart('maintenance')
+  return (
+    <div className="library-status">
+      <p className="note" role="status">
+        {shown} {translate(shown > 1 ? 'installations' : 'installation')}
+        {isFiltered(filters) && ` ${translate('sur {0}', total)}`}
+      </p>
+      {isFiltered(filters) && (
+        <button type="button" className="text-button" onClick={resetFilters}>
+          {translate('Réinitialiser les filtres')}
+        </button>
+      )}
+      {isBusy && shown > 0 && (
+        <p className="note busy">
+          {translate('Les outils de maintenance seront disponibles à la fin de l’opération en cours.')}
+        </p>
+      )}
+    </div>
+  )
+}
+
+const Groups = ({ groups, resetOn }: { groups: LibraryGroup[]; resetOn: string }) => {
+  const pages = usePages(groups, { size: pageSize, resetOn })
+  return (
+    <>
+      <Pager pages={pages} />
+      <ul className="installs panel" aria-label={translate('Add-ons installés')} ref={pages.list}>
+        {pages.shown.map((group) => (
+          <InstalledRow key={keyOf(group.record)} group={group} />
         ))}
       </ul>
+      <Pager pages={pages} />
+    </>
+  )
+}
+
+const UncataloguedRow = ({ record }: { record: NativeRegistryEntry }) => {
+  const isPrivate = isPrivateCandidateRecord(record)
+  return (
+    <li className="row">
+      <Icon of={Folder} />
+      <div>
+        <strong>{record.packageName}</strong>
+        <p className="note">
+          {translate('Version')} {record.version} ·{' '}
+          {simulatorLabel(record.simulatorId) ?? translate('Dossier sélectionné')}
+        </p>
+      </div>
+      <div className="install-actions">
+        <span className="badge">{translate(isPrivate ? 'Version de test' : 'Hors catalogue actuel')}</span>
+        {isPrivate && (
+          <button type="button" className="text-button" onClick={() => managePrivateInstallation(record)}>
+            {translate('Gérer l’installation')}
+          </button>
+        )}
+      </div>
+    </li>
+  )
+}
+
+const Uncatalogued = ({ records, resetOn }: { records: NativeRegistryEntry[]; resetOn: string }) => {
+  const pages = usePages(records, { size: pageSize, resetOn })
+  return (
+    <section className="outside">
+      <h2>{translate('Installés sur cet ordinateur')}</h2>
+      <p className="note">
+        {translate('Ces add-ons restent installés même s’ils ne sont plus proposés au catalogue.')}
+      </p>
+      <ul className="panel" aria-label={translate('Installations hors catalogue')} ref={pages.list}>
+        {pages.shown.map((record) => (
+          <UncataloguedRow key={keyOf(record)} record={record} />
+        ))}
+      </ul>
+      <Pager pages={pages} />
     </section>
   )
 }
+
+const noMatchText = ({ query, filter }: LibraryFilters): string => {
+  if (query.trim() === '' && filter === 'updates') return translate('Aucune mise à jour à afficher.')
+  if (query.trim() === '' && filter === 'repairs') return translate('Aucune réparation à afficher.')
+  return translate('Aucun add-on ne correspond à ces filtres.')
+}
+
+const EmptyLibrary = ({ filters }: { filters: LibraryFilters }) =>
+  isFiltered(filters) ? (
+    <EmptyState picture="sky" title={noMatchText(filters)}>
+      <button type="button" className="button" onClick={resetFilters}>
+        {translate('Voir tous les add-ons installés')}
+      </button>
+    </EmptyState>
+  ) : (
+    <EmptyState picture="stand" title={translate('Vous n’avez pas encore installé d’add-on avec le Hub.')}>
+      <button type="button" className="button primary" onClick={() => openCatalog()}>
+        <Icon of={Compass} />
+        {translate('Parcourir le catalogue')}
+      </button>
+    </EmptyState>
+  )
+
+/** The listing waits while a bundle is swapped, and may fail: neither must look like a lost library. */
+const UnreadLibrary = () =>
+  useHub((state) => state.registryLoaded) ? (
+    <EmptyState
+      picture="beacon"
+      title={translate('La liste des installations n’a pas pu être lue.')}
+      text={translate('Vos add-ons installés restent sur cet ordinateur.')}
+    >
+      <button type="button" className="button" onClick={retryRegistryLoad}>
+        {translate('Réessayer')}
+      </button>
+    </EmptyState>
+  ) : (
+    <EmptyState picture="sky" title={translate('Recherche des add-ons installés…')} />
+  )
+
+const Installations = () => {
+  // the field shows a key press at once; the lists follow when there is time
+  const filters = useDeferredValue(useHub((state) => state.libraryFilters))
+  const allGroups = useHub(libraryGroups)
+  const { uncatalogued } = useHub(installations)
+  const groups = useMemo(() => filterInstalledGroups(allGroups, filters), [allGroups, filters])
+  const others = useMemo(() => filterUncatalogued(uncatalogued, filters), [uncatalogued, filters])
+  const shown = groups.length + others.length
+  const resetOn = JSON.stringify(filters)
+  return (
+    <>
+      <StatusLine shown={shown} filters={filters} />
+      {groups.length > 0 && <Groups groups={groups} resetOn={resetOn} />}
+      {others.length > 0 && <Uncatalogued records={others} resetOn={resetOn} />}
+      {shown === 0 && <EmptyLibrary filters={filters} />}
+    </>
+  )
+}
+
+export const LibraryView = () => (
+  <>
+    <Toolbar />
+    <ScanPanel />
+    {useHub(isLibraryKnown) ? (
+      <Installations />
+    ) : (
+      <div className="library-unread" role="status">
+        <UnreadLibrary />
+      </div>
+    )}
+  </>
+)

@@ -1,5 +1,5 @@
 // Add-ons and installations as the page holds them; for tests.
-import type { NativeRegistryEntry } from '../../../bridge/records'
+import type { CommunityScanEntry, CommunityScanReport, NativeRegistryEntry } from '../../../bridge/records'
 import { nativeModeMarker } from '../../../lib/settings'
 import type { CatalogAddon } from '../addon'
 import { hydrateCatalogAddon } from '../hydrate'
@@ -47,3 +47,22 @@ export const makeEntry = (addon: CatalogAddon, changes: Partial<NativeRegistryEn
     ...changes,
   }
 }
+
+export const makeFolder = (changes: Partial<CommunityScanEntry>): CommunityScanEntry => ({
+  name: 'folder',
+  path: '',
+  hasManifest: true,
+  requiredFiles: [],
+  missingRequiredFiles: [],
+  corruptManagedFiles: [],
+  checkedManagedFiles: [],
+  ...changes,
+})
+
+export const makeScan = (...folders: CommunityScanEntry[]): CommunityScanReport => ({
+  scannedAt: '2026-12-26T10:00:00Z',
+  targetName: 'Community',
+  canScan: true,
+  message: `${folders.length} folder(s) detected.`,
+  folders,
+})

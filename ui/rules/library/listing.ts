@@ -1,5 +1,6 @@
-// Search and filters of the installed add-ons.
+// The installed add-ons as the library lists them: search, filters, and the reason for a repair.
 import type { NativeRegistryEntry } from '../../bridge/records'
+import { translate } from '../../i18n/translate'
 import { normalizeSearchText, wordMatcher } from '../../lib/text-rules'
 import { isUnhydratedCard } from '../catalog/addon'
 import { simulatorSearchWords } from '../catalog/filter'
@@ -45,3 +46,11 @@ export const filterUncatalogued = (
   const matches = wordMatcher(query)
   return filter === 'all' ? installations.filter((record) => matches(searchText(record))) : []
 }
+
+/** Why an installation must be repaired, in the user's words. */
+export const repairMessage = ({ records, integrity }: LibraryGroup): string =>
+  records.some(({ integrityState }) => integrityState === 'unavailable')
+    ? translate('Le dossier de cet add-on est introuvable. Vérifiez que son disque est connecté avant de le réparer.')
+    : integrity.message
+        .replace(translate('contrôle natif'), translate('contrôle du Hub'))
+        .replace(translate('cette cible'), translate('cet emplacement'))

@@ -1,0 +1,37 @@
+// The ways between the dashboard, the library and an add-on's sheet.
+import type { NativeRegistryEntry } from '../../bridge/records'
+import { isPrivateCandidateRecord } from '../../rules/install/installations'
+import { targetOfInstallation } from '../../rules/install/targets'
+import { type LibraryFilters, noLibraryFilters } from '../../rules/library/listing'
+import { hub, noCatalogFilters } from '../../state/hub-state'
+import { navigateTo } from '../../state/navigation'
+import { managePrivateInstallation } from '../install/private-installation'
+import { selectTarget } from '../install/targets'
+
+export const changeLibraryFilters = (changes: Partial<LibraryFilters>): void =>
+  hub.setState(({ libraryFilters }) => ({ libraryFilters: { ...libraryFilters, ...changes } }))
+
+export const openLibrary = (filters?: Partial<LibraryFilters>): void => {
+  changeLibraryFilters({ ...noLibraryFilters, ...filters })
+  navigateTo('library')
+}
+
+/** Resets the filters, which could hide the add-on. */
+export const openCatalog = (addonId?: string): void => {
+  hub.setState(({ catalogFilters: { sort }, selectedAddonId }) => ({
+    catalogFilters: { ...noCatalogFilters, sort },
+    selectedAddonId: addonId ?? selectedAddonId,
+  }))
+  navigateTo('catalog')
+}
+
+/** The catalogue shows what is installed in the selected folder, so the installation's folder becomes that one. */
+export const openDetails = (addonId: string, installation?: NativeRegistryEntry): void => {
+  if (installation && isPrivateCandidateRecord(installation)) {
+    managePrivateInstallation(installation)
+    return
+  }
+  const target = installation && targetOfInstallation(installation)
+  if (target) selectTarget(target)
+  openCatalog(addonId)
+}

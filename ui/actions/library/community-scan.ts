@@ -1,0 +1,193 @@
+/** Scanning a Community folder, and what the user can do with the folders that were found. */
+import {
+  adoptExistingAddon,
+  detectCommunityTargets,
+  quarantineCommunityFolder,
+  revealCommunityFolder,
+  scanCommunityFolder,
+} from '../../bridge/commands'
+import type { SelectedTarget } from '../../bridge/records'
+import { translate } from '../../i18n/translate'
+import { errorText } from '../../lib/text-rules'
+import { isPrivateCandidateRecord } from '../../rules/install/installations'
+import { type ScanRow, scannedTargets } from '../../rules/library/scan-report'
+import { during, mayStart } from '../../state/busy'
+import { type CommunityScan, hub } from '../../state/hub-state'
+import { shownScan } from '../../state/library'
+import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
+import { syncInstallations } from '../account/account-state'
+import { loadPublication } from '../catalog/publications'
+import { startOperation } from '../install/operations'
+import { managePrivateInstallation } from '../install/private-installation'
+import { addInstallations, reloadRegistry } from '../install/registry'
+import { openDetails } from './browsing'
+
+const currentScan = (): CommunityScan | null => {
+  const state = hub.getState()
+  return shownScan(state) ? state.communityScan : null
+}
+
+const scanFolder = (target: SelectedTarget) => scanCommunityFolder(target, hub.getState().catalogItems)
+
+/** By default it scans the folder of the last scan again, else the selected one. */
+export const scanCommunity = async (target = currentScan()?.target ?? hub.getState().selectedTarget): Promise<void> => {
+  const owner = hub.getState().selectedTarget
+  if (!target || !owner) {
+    return showNotice(translate('Détectez d’abord le dossier MSFS dans l’application Talvena Hub pour Windows.'))
+  }
+  if (!mayStart('folderChange')) return
+  clearNotice()
+  const addonName = translate('Dossier Community')
+  const operation = startOperation({
+    id: `scan-${Date.now()}`,
+    action: 'scan',
+    addonId: 'community',
+    addonName,
+    message: 'Scan en cours',
+  })
+  await during(['files', 'scan'], async () => {
+    try {
+      const result = await scanFolder(target)
+      const mayHaveSibling = result.canScan && target.simulatorId === 'msfs-2024'
+      const detected = mayHaveSibling ? await detectCommunityTargets().catch(() => []) : []
+      hub.setState({
+        communityScan: { result, ownerTargetToken: owner.targetToken, ...scannedTargets(target, detected) },
+      })
+      if (result.canScan) {
+        await reloadRegistry()
+        syncInstallations('scan')
+      }
+      operation.finish(result.canScan ? 'done' : 'error', result.message)
+      navigateTo('library')
+    } catch (failure) {
+      operation.finish('error', 'Scan interrompu', errorText(failure))
+      showNotice(translate("Le scan Community n'a pas pu être terminé."))
+    }
+  })
+}
+
+/** After a change to the folder. A list that cannot be renewed is dropped: it would offer what was just done. */
+const rescan = async (scan: CommunityScan, failureNotice: string): Promise<void> => {
+  try {
+    hub.setState({ communityScan: { ...scan, result: await scanFolder(scan.target) } })
+    syncInstallations('scan')
+  } catch {
+    hub.setState({ communityScan: null })
+    showNotice(failureNotice)
+  }
+}
+
+const installationOf = ({ folderName }: ScanRow, { target }: CommunityScan) =>
+  [...hub.getState().installedRegistry.values()].find(
+    ({ targetToken, packageName }) =>
+      targetToken === target.targetToken && packageName.toLowerCase() === folderName.toLowerCase(),
+  )
+
+export const openRowDetails = (row: ScanRow): void => {
+  const scan = currentScan()
+  if (scan && row.addonId) openDetails(row.addonId, installationOf(row, scan))
+}
+
+export const openCommunityFolder = async ({ folderName }: ScanRow): Promise<void> => {
+  const scan = currentScan()
+  if (!scan) return
+  await revealCommunityFolder(scan.target, folderName).catch(() =>
+    showNotice(translate("L'ouverture du dossier est disponible dans l'application desktop.")),
+  )
+}
+
+/** Makes a catalogue add-on that was installed by hand one of the Hub's installations. */
+export const adoptExistingFolder = async ({ addonId, folderName, version }: ScanRow): Promise<void> => {
+  const scan = currentScan()
+  if (!scan) {
+    return showNotice(
+      translate(
+        'La prise en charge d’un dossier existant nécessite le Hub pour Windows et une destination MSFS détectée.',
+      ),
+    )
+  }
+  const addon = hub.getState().catalogItems.find(({ id }) => id === addonId)
+  if (!addon) return showNotice(translate('Cet add-on ne figure plus dans le catalogue actuellement chargé.'))
+  if (!mayStart('folderChange')) return
+  clearNotice()
+  const operation = startOperation({
+    id: `adopt-${addon.id}-${Date.now()}`,
+    action: 'adopt',
+    addonId: addon.id,
+    addonName: addon.name,
+    message: translate('Prise en charge de l’add-on'),
+  })
+  await during(['files'], async () => {
+    try {
+      operation.update({ message: translate('Ajout aux installations du Hub') })
+      addInstallations([await adoptExistingAddon(await loadPublication(addon), scan.target, folderName, version)])
+      operation.update({ message: translate('Actualisation de vos installations') })
+      await rescan(
+        scan,
+        translate(
+          'L’add-on est bien pris en charge par le Hub, mais la liste n’a pas pu être actualisée. Relancez « Détecter les add-ons ».',
+        ),
+      )
+      operation.finish('done', translate('Pris en charge par le Hub'))
+      navigateTo('library')
+    } catch (failure) {
+      operation.finish('error', translate('Prise en charge interrompue'), errorText(failure))
+      showNotice(
+        translate(
+          'Le Hub n’a pas pu prendre en charge cette installation. Relancez la détection du dossier MSFS, puis réessayez.',
+        ),
+      )
+    }
+  })
+}
+
+const quarantine = async (row: ScanRow, scan: CommunityScan): Promise<void> => {
+  const { addonId = 'community', label, folderName } = row
+  clearNotice()
+  const operation = startOperation({
+    id: `resolve-${Date.now()}`,
+    action: 'resolve',
+    addonId,
+    addonName: label,
+    message: translate('Mise en quarantaine'),
+  })
+  hub.setState({ busyScanRow: folderName })
+  try {
+    const { quarantinePath } = await quarantineCommunityFolder(scan.target, folderName)
+    operation.update({ message: translate('Conflit deplace'), detail: quarantinePath })
+    await rescan(
+      scan,
+      translate(
+        'Le dossier a bien été mis de côté, mais la liste n’a pas pu être actualisée. Relancez « Détecter les add-ons ».',
+      ),
+    )
+    operation.finish('done', translate('Conflit resolu'), quarantinePath)
+    navigateTo('library')
+  } catch (failure) {
+    operation.finish('error', translate('Resolution interrompue'), errorText(failure))
+    showNotice(translate("Le dossier conflictuel n'a pas pu etre mis en quarantaine."))
+  } finally {
+    hub.setState({ busyScanRow: '' })
+  }
+}
+
+/** Moves a conflicting folder out of Community, once the user agrees. Nothing is deleted. */
+export const setAsideConflict = async (row: ScanRow, ask: (question: string) => Promise<boolean>): Promise<void> => {
+  if (!mayStart('folderChange')) return
+  const scan = currentScan()
+  if (!scan) {
+    return showNotice(
+      translate('Le déplacement d’un dossier nécessite le Hub pour Windows et une destination MSFS détectée.'),
+    )
+  }
+  const installation = installationOf(row, scan)
+  if (installation && isPrivateCandidateRecord(installation)) return managePrivateInstallation(installation)
+  if (row.status !== 'conflict') return
+  const question = translate(
+    'Mettre « {0} » de côté ? Ses fichiers seront conservés hors du dossier Community et cet add-on ne sera plus chargé par le simulateur.',
+    row.label,
+  )
+  await during(['files'], async () => {
+    if (await ask(question)) await quarantine(row, scan)
+  })
+}

@@ -1,0 +1,90 @@
+// What the card of an operation says, and how the activity counts and filters its records.
+import type { InstallProgressEvent } from '../../bridge/records'
+import { formatCount, formatDuration, formatTransferBytes } from '../../i18n/format'
+import { translate } from '../../i18n/translate'
+import { redactDiagnosticText } from '../support/redact'
+import { isInstallKind, isRunning, type OperationAction, type OperationRecord } from './operation-record'
+import { failureLabel, isCount, operationMessage, stageLabel, supportDetail } from './progress'
+
+/** Native messages may quote secrets and control characters. */
+const printable = (text: string): string =>
+  redactDiagnosticText(text).replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, '')
+
+export const cardMessage = (record: OperationRecord): string => printable(operationMessage(record))
+export const cardSupportDetail = (record: OperationRecord): string => printable(supportDetail(record))
+
+const actionWords: Partial<Record<OperationAction, string>> = {
+  repair: 'Réparation',
+  update: 'Mise à jour',
+  uninstall: 'Désinstallation',
+  review: 'Validation',
+}
+
+export const metaLine = ({ simulatorLabel, action, channel }: OperationRecord): string =>
+  [simulatorLabel, translate(actionWords[action] ?? ''), channel === 'private' && translate('Version de test')]
+    .filter(Boolean)
+    .join(' · ')
+
+export const stateText = (record: OperationRecord): string => {
+  if (record.status === 'error') return failureLabel(record)
+  if (record.status === 'cancelled') return translate('Annulé')
+  if (record.status === 'done') return translate('Terminé')
+  if (record.cancelRequested) return translate('Annulation en cours…')
+  if (record.paused) return translate('En pause')
+  if (!isInstallKind(record)) return translate('En cours')
+  return record.action === 'uninstall' ? translate('Désinstallation') : stageLabel(record.transfer?.stage)
+}
+
+/** Steps, figures and the pause button belong to an install that is going forward. */
+export const isAdvancing = (record: OperationRecord): boolean =>
+  isRunning(record) && isInstallKind(record) && !record.cancelRequested
+
+export const isVerifying = ({ stage }: InstallProgressEvent): boolean => stage === 'cache' || stage === 'verify'
+
+const outOf = (format: (value: number) => string, processed: number, total: unknown): string =>
+  isCount(total) && total > 0 ? `${format(processed)} / ${format(total)}` : format(processed)
+
+/** The figures of the present step, as pairs of label and value. */
+export const transferMetrics = (transfer: InstallProgressEvent, paused = false): [string, string][] => {
+  const { bytesProcessed, totalBytes, filesProcessed, totalFiles, bytesPerSecond, elapsedSeconds } = transfer
+  const metrics: [string, string][] = []
+  const add = (label: string, value: string) => metrics.push([translate(label), value])
+  const isDownload = transfer.stage === 'download'
+
+  if (isCount(bytesProcessed)) {
+    const label = isDownload ? 'Téléchargé' : isVerifying(transfer) ? 'Vérifié' : 'Préparé'
+    add(label, outOf(formatTransferBytes, bytesProcessed, totalBytes))
+  }
+  if (isCount(filesProcessed)) add('Fichiers', outOf(formatCount, filesProcessed, totalFiles))
+  if (!isDownload) return metrics
+
+  const speed = isCount(bytesPerSecond) ? `${formatTransferBytes(bytesPerSecond)}/s` : translate('Mesure en cours…')
+  add('Débit', paused ? '—' : speed)
+  if (isCount(elapsedSeconds)) add('Temps écoulé', formatDuration(elapsedSeconds))
+  const remaining = transfer.estimatedSecondsRemaining
+  if (totalBytes && isCount(remaining)) add('Temps restant estimé', paused ? '—' : formatDuration(remaining))
+  return metrics
+}
+
+// ---- several records -------------------------------------------------------------------------------------------------
+
+export type ActivityFilter = 'all' | 'running' | 'error' | 'done'
+
+/** "done" includes the cancelled ones. */
+export const filterOperations = (records: readonly OperationRecord[], filter: ActivityFilter): OperationRecord[] =>
+  records.filter(({ status }) => filter === 'all' || filter === (status === 'cancelled' ? 'done' : status))
+
+const summaryTexts = {
+  running: '{0} en cours',
+  done: '{0} terminé{1}',
+  error: '{0} erreur{1}',
+  cancelled: '{0} annulé{1}',
+}
+
+export const operationsSummary = (records: readonly OperationRecord[]): string =>
+  Object.entries(summaryTexts)
+    .flatMap(([status, text]) => {
+      const count = records.filter((record) => record.status === status).length
+      return count > 0 ? translate(text, count, count > 1 ? 's' : '') : []
+    })
+    .join(' · ')

@@ -1,0 +1,79 @@
+// @vitest-environment happy-dom
+import { act, cleanup, render, screen } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { addOperation, receiveProgress, updateOperation } from '../../actions/install/operations'
+import type { InstallProgressEvent } from '../../bridge/records'
+import { fakeNative } from '../../bridge/testing/native'
+import { setLanguagePreference } from '../../i18n/language'
+import type { NewOperation } from '../../rules/install/operation-record'
+import { hub, initialState } from '../../state/hub-state'
+import { ActivityDrawer } from './ActivityDrawer'
+import { ActivityView } from './ActivityView'
+
+const add = (id: string, changes: Partial<NewOperation> = {}) =>
+  act(() =>
+    addOperation({
+      id,
+      addonId: id,
+      addonName: id,
+      action: 'install',
+      status: 'running',
+      progress: 0,
+      message: '',
+      ...changes,
+    }),
+  )
+const report = (changes: Partial<InstallProgressEvent>) =>
+  act(() => receiveProgress({ operationId: 'Sterne', message: '', ...changes } as InstallProgressEvent))
+const press = (name: string) => userEvent.click(screen.getByRole('button', { name }))
+const names = () => screen.queryAllByRole('article').map((card) => card.querySelector('h3, strong')?.textContent)
+
+beforeEach(() => {
+  setLanguagePreference('fr')
+  hub.setState(initialState(), true)
+})
+afterEach(() => {
+  cleanup()
+  vi.unstubAllGlobals()
+})
+
+test('the drawer follows an install through pause and steps, and hiding it stops nothing', async () => {
+  const native = fakeNative({ set_download_paused: (request: object) => request })
+  render(<ActivityDrawer />)
+  add('Sterne', { canCancel: true })
+  report({ stage: 'download', bytesProcessed: 64, totalBytes: 100 })
+  await press('Mettre en pause le téléchargement de Sterne')
+  await screen.findByLabelText('Téléchargement : En pause')
+  expect(screen.getByRole('progressbar').getAttribute('aria-valuetext')).toBe('En pause : 64 %')
+  await press('Reprendre le téléchargement de Sterne')
+
+  report({ stage: 'extract', filesProcessed: 1, totalFiles: 4 })
+  screen.getByLabelText('Vérification : terminé')
+  screen.getByText('25 %')
+  expect(screen.queryByText('Pause')).toBeNull()
+
+  await press('Masquer')
+  expect(screen.queryByRole('dialog')).toBeNull()
+  expect(native.commands()).toEqual(['set_download_paused', 'set_download_paused'])
+})
+
+test('the activity shows a batch through its installs, filters them, and clears only what has ended', async () => {
+  render(<ActivityView />)
+  add('Batch', { action: 'queue', addonId: 'queue' })
+  screen.getByText('Préparation des installations…')
+  expect(screen.queryByText('Aucune opération en cours.')).toBeNull()
+
+  for (const id of ['Failed', 'Cancelled', 'Running']) add(id, { parentOperationId: 'Batch' })
+  act(() => {
+    updateOperation('Failed', { status: 'error', message: 'No space left on device' })
+    updateOperation('Cancelled', { status: 'cancelled' })
+  })
+  expect(names()).toEqual(['Running', 'Cancelled', 'Failed'])
+  await press('Historique 1')
+  expect(names()).toEqual(['Cancelled'])
+  await press('Erreurs 1')
+  screen.getByText(/L’espace disque est insuffisant/)
+  await press('Effacer les activités terminées')
+  expect(names()).toEqual(['Running'])
+})

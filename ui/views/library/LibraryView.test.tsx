@@ -1,0 +1,122 @@
+// @vitest-environment happy-dom
+import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { loadRegistryAtStart } from '../../actions/install/registry'
+import { type FakeNative, fakeNative } from '../../bridge/testing/native'
+import { setLanguagePreference } from '../../i18n/language'
+import { nativeModeMarker } from '../../lib/settings'
+import type { CatalogAddon } from '../../rules/catalog/addon'
+import { makeAddons, makeEntry, makeFolder, makeScan } from '../../rules/catalog/testing/addons'
+import { indexRegistryEntries } from '../../rules/install/installations'
+import { type HubState, hub, initialState } from '../../state/hub-state'
+import { LibraryView } from './LibraryView'
+
+const target = { name: 'Community', mode: nativeModeMarker, targetToken: 'token', simulatorId: 'msfs-2024' } as const
+const conflict = { packageName: 'old', label: 'Old scenery', severity: 'error', note: 'It covers the runway.' } as const
+const refuse = (message: string) => () => Promise.reject(message)
+
+let addon: CatalogAddon
+let native: FakeNative
+
+const show = (changes: Partial<HubState> = {}) => {
+  hub.setState(
+    { ...initialState(), catalogItems: [addon], selectedTarget: target, registryKnown: true, ...changes },
+    true,
+  )
+  render(<LibraryView />)
+}
+const press = async (name: string | RegExp, area = document.body) =>
+  userEvent.click(await within(area).findByRole('button', { name }))
+const rows = () => within(screen.getByRole('list', { name: 'Add-ons installés' })).getAllByRole('listitem')
+const scan = async (...folders: Parameters<typeof makeFolder>[0][]) => {
+  native.answers.scan_community_folder = makeScan(...folders.map(makeFolder))
+  await press('Détecter les add-ons')
+  await waitFor(() => expect(hub.getState().work.size).toBe(0))
+}
+
+beforeEach(async () => {
+  setLanguagePreference('fr')
+  ;[addon] = (await makeAddons({ conflicts: [conflict] })) as [CatalogAddon]
+  native = fakeNative({ get_installed_addons: [], detect_msfs_community_folders: [] })
+})
+afterEach(() => {
+  cleanup()
+  vi.unstubAllGlobals()
+})
+
+test('one add-on in two simulators has two independent rows; the sheet opens on the row’s folder', async () => {
+  const older = { installationId: 'older', targetToken: 'other', simulatorId: 'msfs-2020', version: '0.9' }
+  show({ installedRegistry: indexRegistryEntries([makeEntry(addon), makeEntry(addon, older)]) })
+  expect(rows().map((row) => within(row).queryByText('Mettre à jour') !== null)).toEqual([false, true])
+  await press('Mises à jour · 1')
+  await screen.findByText('1 installation sur 2')
+  await press('Voir la fiche')
+  expect(hub.getState()).toMatchObject({ view: 'catalog', selectedTarget: { targetToken: 'other' } })
+})
+
+test('a listing that waits or fails is not shown as an empty library', async () => {
+  native.answers.get_installed_addons = refuse('Another operation is already running for this add-on.')
+  show({ registryKnown: false })
+  const load = loadRegistryAtStart()
+  await screen.findByText('Recherche des add-ons installés…')
+  native.answers.get_installed_addons = refuse('Permission denied')
+  await act(() => load)
+  expect(screen.queryByText(/pas encore installé/)).toBeNull()
+  native.answers.get_installed_addons = [makeEntry(addon)]
+  await press('Réessayer')
+  await screen.findByText('1 installation')
+})
+
+test('a file missing on disk makes the installation one to repair, only while its scan is shown', async () => {
+  native.answers.get_installed_addons = [makeEntry(addon)]
+  show()
+  await scan({ name: 'pkg', requiredFiles: ['pkg/layout.json'], missingRequiredFiles: ['pkg/layout.json'] })
+  screen.getByRole('button', { name: 'À réparer · 1' })
+  act(() => hub.setState({ selectedTarget: { ...target, targetToken: 'other' } }))
+  screen.getByRole('button', { name: 'À réparer · 0' })
+  act(() => hub.setState({ selectedTarget: target }))
+  screen.getByText(/Certains fichiers nécessitent une vérification/)
+})
+
+test('a scan that fails keeps the library and says so', async () => {
+  show({ installedRegistry: indexRegistryEntries([makeEntry(addon)]) })
+  native.answers.scan_community_folder = refuse('Unable to read Community folder')
+  await press('Détecter les add-ons')
+  await waitFor(() => expect(hub.getState().notice?.message).toContain('Le scan Community'))
+  expect(rows()).toHaveLength(1)
+  expect(hub.getState().work.size).toBe(0)
+})
+
+test('an adoption counts even when the rescan fails; the stale list goes', async () => {
+  show()
+  await scan({ name: 'pkg' })
+  Object.assign(native.answers, { adopt_existing_addon: makeEntry(addon), scan_community_folder: refuse('Gone') })
+  await press('Ajouter au Hub')
+  await waitFor(() => expect(hub.getState().operations[0]).toMatchObject({ action: 'adopt', status: 'done' }))
+  expect(rows()).toHaveLength(1)
+  expect(hub.getState()).toMatchObject({
+    communityScan: null,
+    notice: { message: expect.stringContaining('bien pris en charge') },
+  })
+})
+
+test('a conflict is moved only after a yes; a question left unanswered frees the Hub', async () => {
+  native.answers.quarantine_community_folder = { quarantinePath: '/aside/old' }
+  show()
+  await scan({ name: 'old' })
+  await press('Mettre de côté')
+  await press('Annuler')
+  await press('Mettre de côté')
+  cleanup()
+  await waitFor(() => expect(hub.getState().work.size).toBe(0))
+  expect(native.requests('quarantine_community_folder')).toEqual([])
+
+  render(<LibraryView />)
+  native.answers.scan_community_folder = makeScan()
+  await press('Mettre de côté')
+  await press('Mettre de côté', screen.getByRole('dialog'))
+  await waitFor(() => expect(hub.getState().operations[0]).toMatchObject({ status: 'done', detail: '/aside/old' }))
+  expect(native.requests('quarantine_community_folder')).toEqual([{ packageName: 'old', targetToken: 'token' }])
+  expect(screen.queryByText('Old scenery')).toBeNull()
+})
