@@ -58,10 +58,13 @@ export const recipeV2 = {
   rootFolder: undefined,
 }
 
-const compatibility = {
+const compatibilityFor = ({ targets }: Contract) => ({
   schemaVersion: 'compatibility-1',
-  simulators: [{ family: 'microsoft-flight-simulator', release: '2024', installationRoot: 'community' }],
-}
+  simulators: (targets as string[]).map((target) => {
+    const [, release, installationRoot] = target.split('-')
+    return { family: 'microsoft-flight-simulator', release, installationRoot }
+  }),
+})
 
 export type Contract = { profile: string; [member: string]: unknown }
 
@@ -78,7 +81,7 @@ export const makeEnvelope = (number: number, installation: Contract = contracts[
     packageByteSize: 5 * 1024 ** 2,
     canonicalManifestSha256: digest,
     publishedArtifact: { publicUrl: `https://${hosts.api}/package.tvpkg` },
-    compatibility,
+    compatibility: compatibilityFor(installation),
     sourceCandidate: { candidateRunId: 'a', artifactId: 'b', manifestArtifactId: 'c' },
     verification: { verificationRunId: 'a', artifactId: 'b', sha256: digest, hubTestRunId: 'd' },
     screenshots: [
@@ -118,7 +121,7 @@ const makeCard = ({ signedPayload: signed }: Envelope) => ({
   summary: 'In a line.',
   region: 'Alpes',
   type: 'scenery',
-  compatibility: ['msfs-2024'],
+  compatibility: [...new Set(signed.compatibility.simulators.map(({ release }) => `msfs-${release}`))],
   tags: ['montagne'],
   downloadSizeBytes: signed.packageByteSize,
 })

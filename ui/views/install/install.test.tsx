@@ -1,0 +1,309 @@
+// @vitest-environment happy-dom
+// The install actions with their dialogs, over a native side whose installs end when the test says so.
+import { cleanup, render, screen, waitFor, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { addonActionFor } from '../../actions/install/addon-action'
+import { runBatchInstall } from '../../actions/install/batch'
+import { runInstallAction } from '../../actions/install/install'
+import { cancelOperation, receiveProgress, togglePause } from '../../actions/install/operations'
+import { reloadRegistry } from '../../actions/install/registry'
+import { chooseSimulators } from '../../actions/install/target-choice'
+import { saveTargetChoice } from '../../actions/install/targets'
+import { uninstallInstallation } from '../../actions/install/uninstall'
+import type { InstallStage, NativeRegistryEntry } from '../../bridge/records'
+import { fakeNative } from '../../bridge/testing/native'
+import { setLanguagePreference } from '../../i18n/language'
+import { type CatalogAddon, notInstallable } from '../../rules/catalog/addon'
+import { makeAddons, makeCards, makeEntry } from '../../rules/catalog/testing/addons'
+import { contracts } from '../../rules/catalog/testing/documents'
+import { downloadPlans } from '../../rules/install/download-plan'
+import { indexRegistryEntries } from '../../rules/install/installations'
+import { allFolders, msfs2020, msfs2024, signedFor, targetOf } from '../../rules/install/testing/folders'
+import { guardHubFileChange } from '../../state/busy'
+import { hub, initialState } from '../../state/hub-state'
+import { AddonActions } from '../catalog/AddonActions'
+import { DownloadPlanPanel } from './DownloadPlanPanel'
+import { PendingTransfersPanel } from './PendingTransfersPanel'
+import { TargetChoiceDialog } from './TargetChoiceDialog'
+import { UninstallDialog } from './UninstallDialog'
+
+type Request = { operationId: string; addonId: string; targetToken: string; targetSimulatorId: string }
+type Install = Request & {
+  report: (stage: InstallStage) => void
+  succeed: (answer?: unknown) => void
+  fail: (message: string) => void
+}
+
+const state = hub.getState
+const patience = { timeout: 10_000 }
+
+const setUp = (addons: CatalogAddon[], entries: NativeRegistryEntry[] = []) => {
+  const started: Install[] = []
+  const install = (request: Request) =>
+    new Promise((resolve, fail) => {
+      const { operationId, addonId, targetToken, targetSimulatorId: simulatorId } = request
+      const entry = makeEntry(addons.find(({ id }) => id === addonId) as CatalogAddon, { targetToken, simulatorId })
+      const report = (stage: InstallStage) =>
+        receiveProgress({ operationId, addonId, packageName: '', stage, progress: 1, message: stage })
+      started.push({ ...request, report, succeed: (answer = entry) => resolve(answer), fail })
+    })
+  const native = fakeNative({
+    detect_msfs_community_folders: allFolders,
+    get_installed_addons: entries,
+    get_download_cache_status: {},
+    install_addon_package: install,
+    install_addon_bundle: install,
+    uninstall_addon_bundle: null,
+    cancel_install_operation: null,
+    set_download_paused: (request: object) => request,
+  })
+  hub.setState({ catalogItems: addons, installedRegistry: indexRegistryEntries(entries) })
+  render(
+    <>
+      <PendingTransfersPanel />
+      <TargetChoiceDialog />
+      <UninstallDialog />
+    </>,
+  )
+  const nextInstall = () => vi.waitUntil(() => started.shift(), patience)
+  return { native, nextInstall, addon: addons[0] as CatalogAddon }
+}
+
+const press = async (name: string | RegExp, role = 'button') =>
+  userEvent.click(await screen.findByRole(role, { name }, patience))
+const recordOf = ({ operationId }: Install) => state().operations.find(({ id }) => id === operationId)
+const batchRecord = () => state().operations.find(({ addonId }) => addonId === 'queue')
+
+beforeEach(() => {
+  localStorage.clear()
+  setLanguagePreference('fr')
+  hub.setState(initialState(), true)
+})
+afterEach(cleanup)
+
+describe('choosing simulators', () => {
+  test('the choice is stored and preselected the next time', async () => {
+    setUp([])
+    const chosen = chooseSimulators()
+    await press(/2020/, 'checkbox')
+    await press(/Dossier du simulateur : \/sim\/2024/, 'checkbox')
+    await press('Enregistrer')
+    expect(await chosen).toEqual(targetOf(msfs2020))
+    expect(initialState()).toMatchObject({ selectedTarget: targetOf(msfs2020), selectedTargets: [targetOf(msfs2020)] })
+
+    chooseSimulators()
+    await screen.findByRole('checkbox', { name: /2020/, checked: true })
+    expect(await chooseSimulators()).toBeUndefined()
+  })
+
+  test('a failed detection can be tried again, and cancelling stores nothing', async () => {
+    const { native } = setUp([])
+    native.answers.detect_msfs_community_folders = () => Promise.reject('Broken.')
+    const chosen = chooseSimulators()
+    await screen.findByRole('alert')
+    native.answers.detect_msfs_community_folders = [msfs2020]
+    await press('Relancer la détection')
+    await screen.findByText('Un seul simulateur a été détecté sur ce PC.')
+    await press('Annuler')
+    expect([await chosen, state().selectedTargets, state().work.size]).toEqual([undefined, null, 0])
+  })
+})
+
+describe('a batch', () => {
+  test('needs no dialog for the only possible destination, and a second click starts nothing', async () => {
+    const { addon, native, nextInstall } = setUp(await makeCards({}))
+    hub.setState({ installSelection: [addon.id, 'another'] })
+    const batches = [1, 2].map(() => runBatchInstall({ addons: [addon], label: '' }))
+    const install = await nextInstall()
+    expect(guardHubFileChange()).toBe(true)
+    install.succeed()
+    await Promise.all(batches)
+    expect(native.requests('install_addon_package')).toMatchObject([
+      { targetToken: 'token', catalogTrustId: expect.any(String) },
+    ])
+    expect(native.requests('sync_hub_installations')).toEqual([{ reason: 'install' }])
+    expect(recordOf(install)).toMatchObject({ status: 'done', message: 'Installé', simulatorLabel: 'MSFS 2024' })
+    expect(state()).toMatchObject({
+      view: 'downloads',
+      installSelection: ['another'],
+      selectedTarget: targetOf(msfs2024),
+    })
+    expect([state().installedRegistry.size, guardHubFileChange()]).toEqual([1, false])
+  })
+
+  test('asks before it puts one add-on into two simulators', async () => {
+    const { addon, native, nextInstall } = setUp(await makeCards(signedFor(msfs2020, msfs2024)))
+    saveTargetChoice([msfs2020, msfs2024].map(targetOf))
+    const batch = runBatchInstall({ addons: [addon], label: '' })
+    await screen.findByRole('button', { name: 'Installer dans 2 simulateurs — Add-on 1' })
+    await press('MSFS 2024', 'checkbox')
+    await press('Installer — Add-on 1')
+    const install = await nextInstall()
+    install.succeed()
+    await batch
+    expect(native.requests('install_addon_package')).toMatchObject([{ targetSimulatorId: 'msfs-2020' }])
+  })
+
+  test('that cannot start says why, and where to put it right', async () => {
+    const { addon } = setUp(await makeCards({}))
+    saveTargetChoice([targetOf(msfs2020)])
+    await runBatchInstall({ addons: [addon], label: '' })
+    expect(state().notice).toEqual({
+      message: expect.stringContaining('Sélectionnez MSFS 2024'),
+      section: 'installations',
+    })
+    expect(state().operations).toMatchObject([
+      { status: 'error', message: expect.stringMatching(/^Installation bloquée/) },
+    ])
+  })
+
+  test('stops when one install is cancelled; an early cancellation is sent again', async () => {
+    const addons = await makeCards({}, {}, {})
+    const { native, nextInstall } = setUp(addons)
+    const batch = runBatchInstall({ addons, label: '' })
+    const first = await nextInstall()
+    first.succeed()
+    const second = await nextInstall()
+    await cancelOperation({ id: second.operationId })
+    expect(state().downloadQueue.pending).toEqual([])
+    second.report('prepare')
+    second.report('download')
+    second.fail('Installation cancelled.')
+    await batch
+    expect(native.requests('cancel_install_operation')).toHaveLength(2)
+    expect(native.requests('install_addon_package')).toHaveLength(2)
+    expect(batchRecord()).toMatchObject({ status: 'cancelled', message: expect.stringMatching(/^1 installation/) })
+    expect(state()).toMatchObject({ notice: null, pendingTransfers: [], stopRequested: false })
+  })
+})
+
+describe('a download', () => {
+  const download = async () => {
+    const { addon, ...rest } = setUp(await makeCards({}))
+    const result = runInstallAction({ addon, action: 'install', target: targetOf(msfs2024) })
+    const install = await rest.nextInstall()
+    install.report('download')
+    return { ...rest, install, result }
+  }
+
+  test('that fails is offered again, also after a restart, until an attempt gets past it', async () => {
+    const { install, result, nextInstall } = await download()
+    expect(initialState().pendingTransfers).toHaveLength(1)
+    expect(screen.queryByText('Téléchargements à reprendre')).toBeNull()
+    install.fail('Connection reset.')
+    await result
+    await press('Reprendre')
+    const again = await nextInstall()
+    expect(again.targetToken).toBe('token')
+    again.report('verify')
+    expect(initialState().pendingTransfers).toEqual([])
+    again.succeed()
+    await waitFor(() => expect(state().work.size).toBe(0))
+  })
+
+  test('pauses and resumes; a cancellation that cannot be sent can be tried again', async () => {
+    const { install, native } = await download()
+    const record = { id: install.operationId }
+    await Promise.all([togglePause(record), togglePause(record)])
+    expect(recordOf(install)).toMatchObject({ paused: true, pausePending: false })
+    await togglePause(record)
+    expect(native.requests('set_download_paused')).toMatchObject([{ paused: true }, { paused: false }])
+
+    delete native.answers.cancel_install_operation
+    await cancelOperation(record)
+    expect(recordOf(install)).toMatchObject({ canCancel: true, cancelRequested: false, message: 'download' })
+    expect(state().notice?.message).toContain('L’annulation n’a pas pu être envoyée')
+  })
+})
+
+test('nothing is installed into a folder that is no longer detected', async () => {
+  const { addon, native } = setUp(await makeCards({}))
+  native.answers.detect_msfs_community_folders = [msfs2020]
+  expect(await runInstallAction({ addon, action: 'install', target: targetOf(msfs2024) })).toMatchObject({ ok: false })
+  expect(state().notice?.message).toContain('n’est plus accessible')
+})
+
+describe('a bundle', () => {
+  const installed = async (version: string) => {
+    const addons = await makeAddons(contracts['tvpkg-2'])
+    const entries = ['pkg', 'retired'].map((packageName) =>
+      makeEntry(addons[0] as CatalogAddon, { installationId: packageName, packageName, version }),
+    )
+    return { ...setUp(addons, entries), entry: entries[0] as NativeRegistryEntry }
+  }
+
+  test('loses the packages that its update retires', async () => {
+    const { addon, entry, nextInstall } = await installed('0.9')
+    const action = addonActionFor(addon, entry)
+    expect(action).toMatchObject({ kind: 'update', disabled: false })
+    action.onClick()
+    const install = await nextInstall()
+    install.succeed([{ ...entry, version: addon.version }])
+    await waitFor(() => expect(recordOf(install)?.message).toBe('Mise à jour terminée'))
+    expect([...state().installedRegistry.keys()]).toEqual(['pkg'])
+  })
+
+  test('is uninstalled whole, and only after a confirmation of what is still there', async () => {
+    const { addon, entry, native } = await installed('1.0.0')
+    const uninstall = async (button: string, meanwhile = () => {}) => {
+      const ended = uninstallInstallation(addon, entry)
+      await within(await screen.findByRole('dialog')).findByText('/sim/2024/Community')
+      meanwhile()
+      await press(button)
+      await ended
+    }
+    const registry = state().installedRegistry
+    await uninstall('Annuler')
+    await uninstall('Désinstaller', () =>
+      hub.setState({ installedRegistry: indexRegistryEntries([{ ...entry, version: '2' }]) }),
+    )
+    expect(state().notice?.message).toContain('a changé pendant la confirmation')
+    expect(native.requests('uninstall_addon_bundle')).toEqual([])
+
+    hub.setState({ installedRegistry: registry })
+    await uninstall('Désinstaller')
+    expect(native.requests('uninstall_addon_bundle')).toEqual([
+      { installationId: 'pkg', packageName: 'pkg', targetToken: 'token' },
+    ])
+    expect(state().installedRegistry.size).toBe(0)
+  })
+
+  test('being swapped does not empty the library', async () => {
+    const { entry, native } = await installed('1.0.0')
+    native.answers.get_installed_addons = () => {
+      expect(state().installedRegistry.size).toBe(2)
+      native.answers.get_installed_addons = [entry]
+      throw 'Another operation is already running for this package and target.'
+    }
+    await reloadRegistry()
+    expect(state().installedRegistry.size).toBe(1)
+  })
+})
+
+test('the true reason stands beside a disabled install button', async () => {
+  const [card] = (await makeCards({})) as [CatalogAddon]
+  render(
+    <AddonActions addon={{ ...card, catalogEntry: undefined, hub: notInstallable('minimum-hub-version', '2.0') }} />,
+  )
+  expect(screen.getByRole('button', { name: 'Installer' }).getAttribute('aria-disabled')).toBe('true')
+  expect(screen.getByRole('status').textContent).toBe('Mettez à jour le Hub pour installer cet add-on.')
+  expect(screen.queryByText(/Choisissez vos simulateurs/)).toBeNull()
+})
+
+test('Korva saves a valid number of simultaneous downloads', async () => {
+  hub.setState({
+    hubAccount: { status: 'connected', message: '', downloadPolicyEnabled: true, downloadPolicy: downloadPlans.korva },
+  })
+  render(<DownloadPlanPanel />)
+  const field = screen.getByRole('spinbutton')
+  await userEvent.clear(field)
+  await userEvent.type(field, '0{Enter}')
+  expect([screen.getByRole('alert').textContent, state().concurrencyPreference]).toEqual([
+    expect.stringContaining('nombre entier'),
+    3,
+  ])
+  await userEvent.clear(field)
+  await userEvent.type(field, '10{Enter}')
+  expect([state().concurrencyPreference, initialState().concurrencyPreference]).toEqual([10, 10])
+})
