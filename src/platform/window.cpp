@@ -104,6 +104,29 @@ gboolean hides_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTest
          webkit_hit_test_result_context_is_image(at);
 }
 
+/// Answers alert() and confirm() under the window's title; WebKit's own dialog would show the page's address instead.
+gboolean show_script_dialog(WebKitWebView*, WebKitScriptDialog* request, GtkWindow* window) {
+  const auto type = webkit_script_dialog_get_dialog_type(request);
+  if (type != WEBKIT_SCRIPT_DIALOG_ALERT && type != WEBKIT_SCRIPT_DIALOG_CONFIRM) return FALSE;
+  const auto flags = static_cast<GtkDialogFlags>(GTK_DIALOG_MODAL | GTK_DIALOG_DESTROY_WITH_PARENT);
+  const auto buttons = type == WEBKIT_SCRIPT_DIALOG_CONFIRM ? GTK_BUTTONS_OK_CANCEL : GTK_BUTTONS_OK;
+  auto* const dialog = gtk_message_dialog_new(window, flags, GTK_MESSAGE_OTHER, buttons, "%s",
+                                              webkit_script_dialog_get_message(request));
+  gtk_window_set_title(GTK_WINDOW(dialog), gtk_window_get_title(window));
+  // Dropping the last reference lets the page go on; a confirmation that was never set counts as declined.
+  g_object_set_data_full(G_OBJECT(dialog), "request", webkit_script_dialog_ref(request),
+                         [](gpointer held) { webkit_script_dialog_unref(static_cast<WebKitScriptDialog*>(held)); });
+  const auto answered = +[](GtkWidget* shown, int response, WebKitScriptDialog* asked) {
+    if (webkit_script_dialog_get_dialog_type(asked) == WEBKIT_SCRIPT_DIALOG_CONFIRM)
+      webkit_script_dialog_confirm_set_confirmed(asked, response == GTK_RESPONSE_OK);
+    webkit_script_dialog_close(asked);
+    gtk_widget_destroy(shown);
+  };
+  g_signal_connect(dialog, "response", G_CALLBACK(answered), request);
+  gtk_widget_show(dialog);
+  return TRUE;
+}
+
 /// The desktop's languages, best first, as the web view takes them: fr_FR and fr, but not fr_FR.UTF-8.
 std::vector<const char*> languages() {
   std::vector<const char*> names;
@@ -231,6 +254,7 @@ void Window::State::create_view() {
   g_object_ref_sink(view);  // tasks from other threads may still arrive after the window is destroyed
   g_signal_connect(view, "decide-policy", G_CALLBACK(decide_navigation), nullptr);
   g_signal_connect(view, "context-menu", G_CALLBACK(hides_menu), nullptr);
+  g_signal_connect(view, "script-dialog", G_CALLBACK(show_script_dialog), window);
   const auto loads = +[](WebKitWebView*, WebKitLoadEvent event, State* state) {
     if (event == WEBKIT_LOAD_STARTED) state->page_begins();
   };
