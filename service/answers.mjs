@@ -1,7 +1,8 @@
 // Responses as values, { status, headers, body }, and how they are sent. A body is anything with `length` and
-// `subarray`: bytes, or a filler of any size that takes no memory.
+// `subarray`: bytes, or a filler or a file of any size that takes no memory.
 
 import { once } from 'node:events'
+import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 export const json = (value, status = 200, headers = {}) => ({
@@ -55,6 +56,24 @@ export const filler = (length) => ({
   subarray: (from, to) =>
     to - from > pattern.length ? Buffer.alloc(to - from, pattern) : pattern.subarray(0, to - from),
 })
+
+// Each piece is read when it is sent.
+export const fileBody = (path) => ({
+  length: statSync(path).size,
+  subarray(from, to) {
+    const file = openSync(path)
+    try {
+      const piece = Buffer.allocUnsafe(to - from)
+      return piece.subarray(0, readSync(file, piece, { position: from }))
+    } finally {
+      closeSync(file)
+    }
+  },
+})
+
+export function* piecesOf(body, size = 1 << 20) {
+  for (let at = 0; at < body.length; at += size) yield body.subarray(at, Math.min(at + size, body.length))
+}
 
 // The whole document, the part that a Range header asks for, or 304 when the client has it already.
 export function document(request, body, { type = 'application/json', tag } = {}) {

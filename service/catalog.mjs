@@ -1,7 +1,7 @@
 // The published catalogue as it stands: which add-on versions exist, which are revoked, and the documents that say so.
 // Tests may change any of it, also into what the Hub has to refuse.
 
-import { readFileSync } from 'node:fs'
+import { fileBody, piecesOf } from './answers.mjs'
 import { merge } from './merge.mjs'
 import { origin, settings } from './settings.mjs'
 import { sha256, sha256OfPieces, signature } from './signing.mjs'
@@ -152,7 +152,7 @@ export async function createCatalog(addons) {
     // Archives are made again when they are asked for: the same release always gives the same bytes.
     archive(publicationId) {
       const { archiveFile, release: made } = entry(publicationId)
-      if (archiveFile) return readFileSync(archiveFile)
+      if (archiveFile) return fileBody(archiveFile)
       const known = archives.get(publicationId) ?? Buffer.concat(makePackage(made).archive)
       archives.delete(publicationId)
       archives.set(publicationId, known)
@@ -182,12 +182,13 @@ export async function createCatalog(addons) {
       },
     ) {
       const found = entry(publicationId)
-      const archive = archiveFile && readFileSync(archiveFile)
+      const archive = archiveFile && fileBody(archiveFile)
+      const digest = archive && sha256OfPieces(piecesOf(archive))
       const facts = archive
         ? {
-            packageSha256: sha256(archive),
+            packageSha256: digest,
             packageByteSize: archive.length,
-            publishedArtifact: { publicUrl: packageUrl(found.release, sha256(archive)) },
+            publishedArtifact: { publicUrl: packageUrl(found.release, digest) },
           }
         : {}
       const made = signed(merge(merge(found.payload, facts), changes), { key, signature: signatureChanges })
