@@ -10,6 +10,7 @@
 #include <iostream>
 #include <mutex>
 
+#include "platform/jobs.hpp"
 #include "platform/user_folders.hpp"
 #include "shell/dispatcher.hpp"
 #include "shell/start_up.hpp"
@@ -53,6 +54,9 @@ int main(int count, char** arguments) {
             print_line(fmt::format("{{\"event\":{},\"payload\":{}}}", write_record(std::string(event)), payload));
           },
       .exit = [](int status) { std::_Exit(status); }};
-  Dispatcher dispatcher(all_commands(), application, starts ? start_up : nullptr);
-  for (std::string line; std::getline(std::cin, line);) call(dispatcher, line);
+  {
+    Dispatcher dispatcher(all_commands(), application, starts ? start_up : nullptr);
+    for (std::string line; std::getline(std::cin, line);) call(dispatcher, line);
+  }
+  wait_for_background_jobs();
 }

@@ -1,0 +1,140 @@
+#include "reports/event_store.hpp"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+#include "base/uuid.hpp"
+#include "platform/files.hpp"
+#include "platform/user_folders.hpp"
+
+namespace hub {
+namespace {
+
+constexpr std::size_t max_event_size = 4096, max_folder_entries = 10'000, max_batch = 100;
+constexpr std::string_view pending = ".pending.json", acknowledged = ".ack.json", rejected = ".rejected.json";
+
+constinit std::mutex history_lock;
+
+Result<fs::path> scope_folder(const HubAccountMetadata& account, EventKind kind) {
+  TRY(const auto folder, resolve_hub_account_folder());
+  return folder / (kind == EventKind::start ? "DownloadStarts" : "DownloadReceipts") /
+         derive_download_history_scope(account);
+}
+
+std::string file_name(const DownloadEvent& event, std::string_view state) {
+  return event.event_id + std::string(state);
+}
+
+bool is_same_event(DownloadEvent a, const DownloadEvent& b) {
+  a.started_at = b.started_at;
+  a.completed_at = b.completed_at;
+  return a == b;
+}
+
+Result<DownloadEvent> read_download_event(const fs::path& path, EventKind kind) {
+  auto file = FileReader::open(path);
+  if (!file) return fail("Download history file is unavailable.");
+  std::array<char, max_event_size + 1> bytes;
+  const auto size = file->read(bytes.data(), bytes.size());
+  if (!size) return fail("Download history file is unreadable.");
+  if (*size > max_event_size) return fail("Download history file exceeds the size limit.");
+  const bool receipt = kind == EventKind::receipt;
+  auto event = parse_record<DownloadEvent>({bytes.data(), *size});
+  if (!event || event->started_at.has_value() == receipt || event->cache_hit.has_value() != receipt ||
+      event->completed_at.has_value() != receipt)
+    return fail("Download history file is invalid.");
+  return event;
+}
+
+/// Sorted by name; empty when there is no such folder.
+Result<std::vector<FolderEntry>> list_scope_folder(const fs::path& folder) {
+  auto entries = list_folder(folder);
+  if (entries) return entries;
+  if (is_not_found(entries.error())) return {};
+  return fail("Download history folder is unreadable.");
+}
+
+Result<void> write_through(const fs::path& temporary, const fs::path& path, std::string_view bytes) {
+  auto file = FileWriter::open(temporary, Opening::create_new);
+  if (!file) return fail("Download history cannot be saved.");
+  if (!file->write(bytes) || !file->flush() || !file->close()) return fail("Download history write failed.");
+  if (!replace_file_write_through(temporary, path)) return fail("Download history cannot be finalized.");
+  return {};
+}
+
+Result<void> file_event(const fs::path& folder, EventKind kind, const DownloadEvent& event, std::string_view state) {
+  const auto source = folder / file_name(event, pending), target = folder / file_name(event, state);
+  const bool filed_before = is_present(target);
+  if (filed_before) {
+    TRY(const auto filed, read_download_event(target, kind));
+    if (!is_same_event(filed, event)) return fail("Download history acknowledgement conflicts.");
+    if (!is_present(source)) return {};
+  }
+  // Not flushed: an event that is pending again after a power cut is sent again, which the service accepts.
+  if (!(filed_before ? remove_file(source) : move_no_replace_unflushed(source, target)))
+    return fail("Download history acknowledgement cannot be saved.");
+  return {};
+}
+
+}  // namespace
+
+std::string hash_download_identity_text(std::initializer_list<std::string_view> texts) {
+  return sha256_lower_hex(fmt::format("{}", fmt::join(texts, std::string_view("\0", 1))));
+}
+
+std::string derive_download_history_scope(const HubAccountMetadata& account) {
+  return hash_download_identity_text({"talvena-download-scope-1", account.base_url, account.device_id,
+                                      std::to_string(account.user ? account.user->id : 0)});
+}
+
+Result<void> store_download_event(const HubAccountMetadata& account, EventKind kind, const DownloadEvent& event) {
+  const std::lock_guard lock(history_lock);
+  TRY(ensure_account_unchanged(account));
+  TRY(const auto folder, scope_folder(account, kind));
+  if (!create_folders(folder)) return fail("Download history folder is unavailable.");
+  for (const auto state : {pending, acknowledged, rejected}) {
+    const auto path = folder / file_name(event, state);
+    if (!is_present(path)) continue;
+    TRY(const auto stored, read_download_event(path, kind));
+    if (is_same_event(stored, event)) return {};
+    return fail("Download history event identity conflicts with retained evidence.");
+  }
+  TRY(const auto entries, list_scope_folder(folder));
+  if (entries.size() >= max_folder_entries)
+    return fail("Download history storage limit reached. Contact Talvena support.");
+
+  const auto temporary = folder / fmt::format("{}.{}.tmp", event.event_id, format_uuid(random_uuid()));
+  const auto written = write_through(temporary, folder / file_name(event, pending), write_record(event));
+  if (!written) ignore(remove_file(temporary), "nothing reads it");
+  return written;
+}
+
+Result<std::vector<DownloadEvent>> list_pending_download_events(const HubAccountMetadata& account, EventKind kind) {
+  TRY(const auto folder, scope_folder(account, kind));
+  const std::lock_guard lock(history_lock);
+  TRY(const auto entries, list_scope_folder(folder));
+  if (entries.size() > max_folder_entries) return fail("Download history storage exceeds the size limit.");
+  std::vector<DownloadEvent> events;
+  for (const auto& entry : entries) {
+    if (!entry.name.ends_with(pending)) continue;
+    TRY(auto event, read_download_event(folder / entry.name, kind));
+    if (entry.name != file_name(event, pending)) return fail("Download history filename is invalid.");
+    events.push_back(std::move(event));
+    if (events.size() == max_batch) break;
+  }
+  return events;
+}
+
+Result<void> file_download_events(const HubAccountMetadata& account, EventKind kind,
+                                  const std::vector<DownloadEvent>& sent, const std::vector<std::string>& accepted) {
+  TRY(const auto folder, scope_folder(account, kind));
+  const std::lock_guard lock(history_lock);
+  for (const auto& event : sent) {
+    const bool taken = std::ranges::find(accepted, event.event_id) != accepted.end();
+    TRY(file_event(folder, kind, event, taken ? acknowledged : rejected));
+  }
+  return {};
+}
+
+}  // namespace hub

@@ -1,0 +1,92 @@
+#include "reports/event_upload.hpp"
+
+#include <algorithm>
+
+#include "account/session.hpp"
+#include "platform/jobs.hpp"
+
+namespace hub {
+
+struct Acknowledgement {
+  std::string schema_version;
+  std::vector<std::string> accepted, rejected;
+  std::string accepted_at;
+  static constexpr RecordRules rules{.closed = true};
+};
+BOOST_DESCRIBE_STRUCT(Acknowledgement, (), (schema_version, accepted, rejected, accepted_at))
+
+namespace {
+
+struct Upload {
+  EventKind kind;
+  std::string_view endpoint, schema, member;
+};
+constexpr Upload starts{EventKind::start, "/download-starts", "hub-download-start-1", "starts"};
+constexpr Upload receipts{EventKind::receipt, "/download-receipts", "hub-download-receipt-1", "receipts"};
+
+/// Whether it names each sent event exactly once, and no other.
+bool is_consistent(const Acknowledgement& answer, const Upload& upload, const std::vector<DownloadEvent>& sent) {
+  auto ids = answer.accepted;
+  ids.insert(ids.end(), answer.rejected.begin(), answer.rejected.end());
+  return answer.schema_version == upload.schema && !answer.accepted_at.empty() &&
+         std::ranges::is_permutation(ids, sent, {}, {}, &DownloadEvent::event_id);
+}
+
+Result<Acknowledgement> send_events(const Upload& upload, const std::vector<DownloadEvent>& events,
+                                    const HubAccountMetadata& account, std::string_view access_token) {
+  TRY(auto url, device_endpoint_url(account, upload.endpoint));
+  auto body = fmt::format(R"({{"schemaVersion":"{}","{}":{}}})", upload.schema, upload.member, write_record(events));
+  TRY(auto response,
+      send_account_request(
+          {.method = "POST", .url = std::move(url), .access_token = access_token, .body = std::move(body)},
+          "Download history synchronization unavailable"));
+  if (is_access_refused(response)) return fail_authorization_expired();
+  TRY(auto document, read_account_success_body(response, "download history"));
+  auto answer = read_record<Acknowledgement>(unwrap_jsonapi_data(std::move(document)));
+  if (!answer) return fail("Talvena download history acknowledgement is invalid.");
+  return answer;
+}
+
+Result<void> upload_events(const Upload& upload, const HubAccountMetadata& account, std::string_view access_token) {
+  TRY(const bool kept, site_keeps_download_history(account));
+  if (!kept) return {};
+  TRY(const auto events, list_pending_download_events(account, upload.kind));
+  if (events.empty()) return {};
+  TRY(ensure_account_unchanged(account));
+  TRY(const auto answer, send_events(upload, events, account, access_token));
+  TRY(ensure_account_unchanged(account));
+  if (!is_consistent(answer, upload, events))
+    return fail("Talvena returned an inconsistent download history acknowledgement.");
+  return file_download_events(account, upload.kind, events, answer.accepted);
+}
+
+Result<void> sync_download_history_once(const std::string& scope, EventKind kind) {
+  TRY(const auto context, resolve_download_account_context());
+  if (!context.metadata || derive_download_history_scope(*context.metadata) != scope) return {};
+  return upload_events(kind == EventKind::start ? starts : receipts, *context.metadata, context.access_token);
+}
+
+}  // namespace
+
+Result<bool> site_keeps_download_history(const HubAccountMetadata& account) {
+  TRY(const auto origin, parse_approved_account_origin(account.base_url, "Download history origin"));
+  return is_production_web_host(origin);
+}
+
+Result<void> upload_download_starts(const HubAccountMetadata& account, std::string_view access_token) {
+  return upload_events(starts, account, access_token);
+}
+
+Result<void> upload_download_receipts(const HubAccountMetadata& account, std::string_view access_token) {
+  return upload_events(receipts, account, access_token);
+}
+
+void start_download_history_upload(const HubAccountMetadata& account, EventKind kind) {
+  constexpr std::string_view why = "the event stays pending for the next upload";
+  ignore(start_background_job([scope = derive_download_history_scope(account), kind, why] {
+           ignore(sync_download_history_once(scope, kind), why);
+         }),
+         why);
+}
+
+}  // namespace hub
