@@ -39,6 +39,27 @@ Result<LockedCacheDirectory> open_locked_cache_directory(const fs::path& path) {
   return LockedCacheDirectory(path, std::move(folder));
 }
 
+Result<std::vector<fs::path>> list_cache_directory(const LockedCacheDirectory& folder, const ListingTexts& texts) {
+  auto reader = FolderReader::open(folder / ".");
+  if (!reader) return fail("{}", texts.folder);
+  std::vector<fs::path> names;
+  while (true) {
+    const auto entry = reader->next();
+    if (!entry) return fail("{}", texts.entry);
+    if (!*entry) break;
+    names.emplace_back((*entry)->name);
+  }
+  std::ranges::sort(names);
+  return names;
+}
+
+Result<std::optional<EntryStatus>> inspect_cache_entry(const fs::path& path, std::string_view text) {
+  const auto status = inspect(path);
+  if (status) return *status;
+  if (is_not_found(status.error())) return std::nullopt;
+  return fail("{}", text);
+}
+
 Result<void> require_single_link_regular_file(const Result<EntryStatus>& status) {
   if (!status) return fail("Unable to inspect Hub installer");
   if (status->kind != EntryKind::file) return fail("Hub installer must be a regular file.");

@@ -26,6 +26,15 @@ class LockedCacheDirectory {
 /// Creates what is missing of an absolute path.
 Result<LockedCacheDirectory> open_locked_cache_directory(const fs::path& path);
 
+/// What to say when a folder cannot be opened, and when one of its entries cannot be read.
+struct ListingTexts {
+  std::string_view folder, entry;
+};
+/// The names of its entries, sorted.
+Result<std::vector<fs::path>> list_cache_directory(const LockedCacheDirectory& folder, const ListingTexts& texts);
+/// Follows no link. Nothing when the entry is gone; any other failure is `text`.
+Result<std::optional<EntryStatus>> inspect_cache_entry(const fs::path& path, std::string_view text);
+
 /// For reading; nobody else writes the file until it is closed.
 Result<FileReader> open_update_file_no_follow(const fs::path& path);
 Result<void> require_single_link_regular_file(const Result<EntryStatus>& status);
