@@ -6,6 +6,7 @@
 //   <cache>/<package>/<sha256>.download   a partial file: it survives failures and restarts, and is resumed
 //   <cache>/.reviewer/<candidate>/<sha256>.tvpkg   a reviewer's private archive, which is never pruned
 
+#include "base/uuid.hpp"
 #include "downloads/transfer_slots.hpp"
 #include "platform/files.hpp"
 
@@ -32,6 +33,9 @@ struct CachedPackageArchive {
 
 /// Reports progress from 12 to 64, and can be paused while it downloads.
 Result<CachedPackageArchive> fetch_package_through_cache(const PackageFetch& fetch, InstallProgressReporter& reporter);
+
+/// Where a reviewer's test keeps the archive of a candidate.
+Result<fs::path> private_archive_path(const Uuid& candidate, const std::string& sha256);
 
 struct HashProgress {
   std::string stage;

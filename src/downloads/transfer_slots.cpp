@@ -65,6 +65,27 @@ std::optional<TransferSlotGuard> try_acquire_transfer_slot(const std::string& ke
   return slots.admit(key, 1);
 }
 
+Result<AccountDownloadSlot> acquire_account_download_slot(InstallProgressReporter& reporter) {
+  const auto fetch_policy = [&] { return unless_cancelled(reporter, fetch_download_policy(reporter.stop_token())); };
+  TRY(auto policy, fetch_policy());
+  while (true) {
+    report_queued(reporter);
+    TRY(auto guard, acquire_transfer_slot("account:" + policy.download_subject,
+                                          policy.download_policy.max_concurrent_downloads, reporter));
+    TRY(auto current, fetch_policy());
+    if (current == policy) return AccountDownloadSlot{std::move(current), std::move(guard)};
+    policy = std::move(current);
+  }
+}
+
+void report_queued(InstallProgressReporter& reporter, std::optional<std::uint64_t> bytes_processed) {
+  emit_install_progress(reporter, {.stage = "queued",
+                                   .progress = 14,
+                                   .message = "En attente d'une place de telechargement",
+                                   .bytes_processed = bytes_processed,
+                                   .cache_hit = false});
+}
+
 Result<std::optional<TransferSlotGuard>> acquire_public_install_commit_slot(bool is_public,
                                                                             InstallProgressReporter& reporter) {
   if (!is_public) return std::nullopt;

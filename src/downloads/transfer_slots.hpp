@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 
+#include "account/download_policy.hpp"
 #include "operations/progress.hpp"
 
 namespace hub {
@@ -32,6 +33,16 @@ Result<TransferSlotGuard> acquire_transfer_slot(const std::string& key, std::uin
 
 /// With limit 1, without waiting: nothing when the key has a holder.
 std::optional<TransferSlotGuard> try_acquire_transfer_slot(const std::string& key);
+
+struct AccountDownloadSlot {
+  PolicyResponse policy;  // as it was when the slot was granted
+  TransferSlotGuard guard;
+};
+/// Fetches the account's policy and waits for a slot under it. A policy that changed meanwhile means waiting again.
+Result<AccountDownloadSlot> acquire_account_download_slot(InstallProgressReporter& reporter);
+
+/// Tells the page that the download waits for its turn.
+void report_queued(InstallProgressReporter& reporter, std::optional<std::uint64_t> bytes_processed = {});
 
 /// To be held from before the extraction to the end of the deployment. A reviewer's install takes none.
 Result<std::optional<TransferSlotGuard>> acquire_public_install_commit_slot(bool is_public,

@@ -25,6 +25,16 @@ namespace hub {
 /// A tmpfs, where flushing costs nothing.
 inline fs::path memory_folder() { return fs::exists("/dev/shm") ? "/dev/shm" : fs::temp_directory_path(); }
 
+/// Polls until the condition holds; false when it has not within 20 seconds.
+inline bool eventually(const std::function<bool()>& condition) {
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (!condition()) {
+    if (std::chrono::steady_clock::now() > deadline) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
+  return true;
+}
+
 /// A temporary folder, removed with its content.
 class TemporaryFolder {
  public:
