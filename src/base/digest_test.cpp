@@ -22,6 +22,10 @@ TEST(Digest, Base64RefusesNonCanonicalEncodings) {
   for (const std::string_view text :
        {"Zm8", "Zm9=", "Zm8=\n", " Zm8=", "Zg==Zg==", "Z===", "====", "=", "Zm-_", "Zm8=="})
     EXPECT_FALSE(decode_base64(text)) << text;
+
+  EXPECT_EQ(encode_base64url("\xfb\xff"), "-_8");
+  EXPECT_EQ(decode_base64url("-_8"), "\xfb\xff");
+  for (const std::string_view text : {"+/8", "-_8=", "-_9", "A"}) EXPECT_FALSE(decode_base64url(text)) << text;
 }
 
 }  // namespace

@@ -28,4 +28,16 @@ inline Json control(std::string_view method, std::string_view path, std::string_
   return parse_json(answer).value_or(Json());
 }
 
+/// Adds a switch for a path; `members` are its other members, such as R"("status":503,"times":1)".
+inline void change_answers(std::string_view path, std::string_view members) {
+  control("POST", "/switches", fmt::format(R"({{"path":"{}",{}}})", path, members));
+}
+
+/// The log's entries for one path, oldest first.
+inline Json::Array requests_to(std::string_view path) {
+  auto log = *control("GET", "/log").if_array();
+  std::erase_if(log, [&](const Json& entry) { return !entry.find("path") || *entry.find("path") != Json(path); });
+  return log;
+}
+
 }  // namespace hub
