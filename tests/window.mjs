@@ -170,6 +170,17 @@ export const openWindow = async ({
           },
         ],
       }),
+    /** Presses Tab until the control whose name or first line starts with `name` has the focus. */
+    tabTo: async (name) => {
+      const hasFocus = (wanted) => {
+        const { ariaLabel, innerText, tabIndex } = document.activeElement
+        return tabIndex >= 0 && (ariaLabel ?? innerText).trim().startsWith(wanted)
+      }
+      for (let presses = 0; !(await script(hasFocus, name)); presses++) {
+        if (presses === 60) throw new Error(`The Tab key never reaches “${name}”.`)
+        await hub.press(keys.tab)
+      }
+    },
     resize: (size) => post('/window/rect', size),
     reload: () => post('/refresh'),
     picture: async (path) => writeFileSync(path, Buffer.from(await call('GET', `${session}/screenshot`), 'base64')),

@@ -34,20 +34,13 @@ describe('a newcomer', () => {
 
   test('does the same by keyboard alone', async () => {
     hub = await openCatalogue({ settings: settings('fr', 'light') })
-    const focused = () => hub.script(() => document.activeElement.innerText || document.activeElement.ariaLabel)
-    const tabTo = async (wanted) => {
-      for (let presses = 0; !(await focused())?.includes(wanted); presses++) {
-        assert.ok(presses < 20, `The Tab key never reaches “${wanted}”.`)
-        await hub.press(keys.tab)
-      }
-    }
-    await tabTo('Rechercher')
+    await hub.tabTo('Rechercher')
     await hub.press('aur')
     await hub.see('2 add-ons sur 39')
-    await tabTo('Livrée Aurore')
+    await hub.tabTo('Livrée Aurore')
     await hub.press(keys.enter)
     await hub.see('Livrée Aurore', '.detail h2')
-    await tabTo('Installer')
+    await hub.tabTo('Installer')
     await hub.press(keys.enter)
     await hub.see('Installer Livrée Aurore', '.install-target-dialog')
     await hub.press(keys.escape)

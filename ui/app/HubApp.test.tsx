@@ -2,6 +2,7 @@
 import { cleanup, configure, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeNative } from '../bridge/testing/native'
 import { setLanguagePreference } from '../i18n/language'
 import { hub, initialState } from '../state/hub-state'
 import { showNotice } from '../state/navigation'
@@ -12,24 +13,14 @@ configure({ asyncUtilTimeout: 10_000 })
 const connected = { status: 'connected', message: '', user: { id: 1, username: 'Camille', name: '', email: '' } }
 const cache = { path: '', exists: false, totalBytes: 0, maxBytes: 0 }
 
-const nativeSide = (answers: Record<string, unknown> = {}) => {
-  const calls: string[] = []
-  const known: Record<string, unknown> = {
-    'shell:ready': null,
+const nativeSide = (answers: Record<string, unknown> = {}) =>
+  fakeNative({
     get_installed_addons: [],
     get_hub_account_status: connected,
     get_download_cache_status: cache,
     get_hub_installer_cache_status: cache,
     ...answers,
-  }
-  const postMessage = async (text: string) => {
-    const { command } = JSON.parse(text) as { command: string }
-    calls.push(command)
-    return JSON.stringify(command in known ? { ok: known[command] } : { error: `No answer to ${command}` })
-  }
-  vi.stubGlobal('webkit', { messageHandlers: { hub: { postMessage } } })
-  return calls
-}
+  })
 
 const openedView = async (view: string) => {
   await waitFor(() => expect(screen.getByRole('heading', { level: 1 }).textContent).toBe(view))
@@ -47,9 +38,9 @@ afterEach(() => {
 })
 
 test('the start requests everything at once, and events once its handlers are set', async () => {
-  const calls = nativeSide()
+  const native = nativeSide()
   render(<HubApp />)
-  expect(calls).toEqual([
+  expect(native.commands()).toEqual([
     'check_verified_hub_update',
     'get_download_cache_status',
     'get_hub_installer_cache_status',
@@ -59,7 +50,7 @@ test('the start requests everything at once, and events once its handlers are se
   ])
   expect(document.documentElement.lang).toBe('fr')
   await screen.findByRole('button', { name: 'Compte associé : Camille' })
-  expect(calls).toContain('sync_hub_installations')
+  expect(native.commands()).toContain('sync_hub_installations')
 })
 
 const nobody = { get_hub_account_status: { status: 'disconnected', message: '' } }

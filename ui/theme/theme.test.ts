@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { readFileSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeNative } from '../bridge/testing/native'
 import { appearanceStore } from './appearance-store'
 import { syncWindowTheme } from './window-theme'
 
@@ -77,16 +78,11 @@ test('another page of the Hub changes this one, too', () => {
 })
 
 test('the window gets each choice once', async () => {
-  const sent: unknown[] = []
-  const postMessage = async (call: string) => {
-    sent.push(JSON.parse(call).args.theme)
-    return '{"ok":null}'
-  }
-  vi.stubGlobal('webkit', { messageHandlers: { hub: { postMessage } } })
+  const native = fakeNative({ 'shell:set_theme': null })
   const appearance = load('dark')
   syncWindowTheme()
   appearance.setPreference('dark')
   appearance.setPreference('auto')
   setSystem(true)
-  expect(sent).toEqual(['dark', null])
+  expect(native.requests('shell:set_theme')).toEqual([{ theme: 'dark' }, { theme: null }])
 })

@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { HubAccountStatus } from '../../bridge/records'
+import { fakeNative } from '../../bridge/testing/native'
 import { hub, initialState } from '../../state/hub-state'
 import {
   accountStatusGeneration,
@@ -12,17 +13,7 @@ import {
 const connected: HubAccountStatus = { status: 'connected', message: 'Lié.', deviceId: 'd' }
 const account = () => hub.getState().hubAccount
 
-/** A native side that answers the commands named here, and refuses every other. */
-const nativeSide = (answers: Record<string, unknown>) => {
-  const postMessage = async (text: string) => {
-    const { command } = JSON.parse(text) as { command: string }
-    return JSON.stringify(command in answers ? { ok: answers[command] } : { error: 'Refusé.' })
-  }
-  vi.stubGlobal('window', { webkit: { messageHandlers: { hub: { postMessage } } } })
-}
-
 beforeEach(() => hub.setState(initialState(), true))
-afterEach(() => vi.unstubAllGlobals())
 
 test('a status asked for before a synchronisation gives way, but may complete the account', () => {
   const before = accountStatusGeneration.current
@@ -35,7 +26,7 @@ test('a status asked for before a synchronisation gives way, but may complete th
 })
 
 test('an account that cannot be read at the start says why', async () => {
-  nativeSide({})
+  fakeNative({ get_hub_account_status: () => Promise.reject('Refusé.') })
   await readAccountAtStart()
   expect(hub.getState()).toMatchObject({ accountLoaded: true, hubAccount: { status: 'error', message: 'Refusé.' } })
 })
@@ -60,14 +51,14 @@ test.each([
   [{ status: 'disconnected', message: 'Aucun.' }, connected],
 ])('after an install, the answer %j shows in the account', async (result, shown) => {
   hub.setState({ hubAccount: connected })
-  nativeSide({ sync_hub_installations: result })
+  fakeNative({ sync_hub_installations: result })
   await syncInstallations('install')
   expect(account()).toMatchObject(shown)
 })
 
 test('drops the answer when a pairing began meanwhile', async () => {
   hub.setState({ hubAccount: connected })
-  nativeSide({ sync_hub_installations: { status: 'unauthorized', message: 'Ancien.' } })
+  fakeNative({ sync_hub_installations: { status: 'unauthorized', message: 'Ancien.' } })
   const sync = syncInstallations('install')
   pairingGeneration.next()
   await sync

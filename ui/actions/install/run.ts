@@ -4,13 +4,8 @@ import { effectiveDownloadConcurrency } from '../../rules/install/download-plan'
 import { during } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 
-export const duringRun = async <Answer>(job: () => Promise<Answer>): Promise<Answer> => {
-  try {
-    return await during(['run'], job)
-  } finally {
-    hub.setState({ stopRequested: false, downloadQueue: emptyQueue })
-  }
-}
+export const duringRun = <Answer>(job: () => Promise<Answer>): Promise<Answer> =>
+  during(['run'], () => job().finally(() => hub.setState({ stopRequested: false, downloadQueue: emptyQueue })))
 
 export const isRunStopped = (): boolean => hub.getState().stopRequested
 
