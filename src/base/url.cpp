@@ -1,6 +1,9 @@
 #include "base/url.hpp"
 
+#include <arpa/inet.h>
+
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <memory>
 #include <ranges>
@@ -56,10 +59,30 @@ std::optional<std::string> with_ascii_host(std::string text) {
   return text;
 }
 
+/// A browser reads such a host as an IPv4 address, however it is spelled (WHATWG URL, "ends in a number").
+bool ends_in_number(std::string_view host) {
+  if (host.ends_with('.')) host.remove_suffix(1);
+  const auto label = host.substr(host.rfind('.') + 1);
+  if (label.starts_with("0x")) return label.find_first_not_of("0123456789abcdef", 2) == label.npos;
+  return !label.empty() && label.find_first_not_of("0123456789") == label.npos;
+}
+
+bool is_dotted_address(const std::string& host) {
+  in_addr address;
+  return inet_pton(AF_INET, host.c_str(), &address) == 1;
+}
+
+/// Looks at the address as written: curl has dropped the segment in "/%2e%2e/../" from the path that it returns.
+bool has_encoded_dot_segment(std::string_view text) {
+  const auto path = ascii_lower(text.substr(0, text.find_first_of("?#"))) + '/';
+  return std::ranges::any_of(std::array{"/%2e/", "/%2e%2e/", "/.%2e/", "/%2e./"},
+                             [&](const char* segment) { return path.contains(segment); });
+}
+
 /// Browsers take "127.1", "0x7f.1" and "%31.0.0.1" for an IP address, and "%2e" for a "." that leads up the path.
 bool is_written_plainly(std::string_view text, const Url& url) {
-  const auto path = ascii_lower(url.path);
-  return ascii_lower(written_host(text)) == url.host && !path.contains("/%2e") && !path.contains("/.%2e");
+  return ascii_lower(written_host(text)) == url.host && (!ends_in_number(url.host) || is_dotted_address(url.host)) &&
+         !has_encoded_dot_segment(text);
 }
 
 bool is_one_of(std::string_view host, std::initializer_list<std::string_view> hosts) {

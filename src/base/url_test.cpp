@@ -10,6 +10,8 @@ TEST(Url, ParsesEveryComponent) {
   EXPECT_EQ(url.text(), "https://www.talvena.example.com/b%20c/%c3%a9?#");
   EXPECT_EQ(url.with_path("/x").text(), "https://www.talvena.example.com/x");
   EXPECT_FALSE(parse_url("https://a.example/x")->query);
+  for (const std::string_view text : {"https://127.0.0.1/", "https://1.0xg/", "https://a.example/%2ea?/%2e%2e"})
+    EXPECT_EQ(parse_url(text).value_or(Url()).text(), text);
   EXPECT_EQ(parse_url("http://u:p@a.example:81/?q=1")->text(), "http://u:p@a.example:81/?q=1");
   EXPECT_EQ(parse_url("http://a.example:81/")->origin(), "http://a.example:81");
   EXPECT_EQ(parse_url("https://bücher.example")->text(), "https://xn--bcher-kva.example/");
@@ -30,6 +32,12 @@ TEST(Url, RefusesWhatBrowsersWouldRepair) {
                                       "https://a.example\\@b.example/",
                                       "https://0x7f.1/",
                                       "https://127.1/",
+                                      "https://127.0x.0x.0x1/",
+                                      "https://a.0x/",
+                                      "https://1.2.3.4./",
+                                      "https://1.2.3.4.5/",
+                                      "https://a.example/%2e%2e/../b",
+                                      "https://a.example/a/%2E./..?q",
                                       "https://2130706433/",
                                       "https://%61.example/",
                                       "https://１２７.0.0.1/",

@@ -30,6 +30,7 @@ TEST(DescriptionLink, IsRefusedUnlessPlainPublicAndHttps) {
            "https://a.internal/",
            "https://www.example/",
            "https://192.168.1.1/",
+           "https://127.0x.0x.0x1/",
            "https://[::1]/",
            "https://a_b.example.com/",
            "https://a.example.com./",
