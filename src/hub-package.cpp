@@ -104,7 +104,7 @@ Result<void> unpack_into(const fs::path& folder, const Request& request, const S
         extract_validated_package(opened, folder / name, name, package.authorization, request.target, silent));
     const bool alone = package.publication.contract.mappings.empty();
     TRY(validate_msfs_package_layout(folder / name, alone ? std::optional(version) : std::nullopt,
-                                     extracted.inventory));
+                                     extracted.signed_inventory()));
     fmt::print("{}: {} files\n", name, extracted.inventory.size());
   }
   return {};

@@ -7,6 +7,7 @@
 #include "base/path_rules.hpp"
 #include "operations/operation_journal.hpp"
 #include "platform/jobs.hpp"
+#include "platform/letter_case.hpp"
 #include "registry/install_manifest.hpp"
 #include "registry/registry_updates.hpp"
 #include "simulators/target_selection.hpp"
@@ -67,8 +68,7 @@ void check_required_files(CommunityScanEntry& entry, const fs::path& folder, con
     const auto path = normalize_managed_relative_path(file);
     if (!path || !seen.insert(*path).second) continue;
     entry.required_files.push_back(package.package_name + '/' + *path);
-    if (!is_file(join_relative_slash_path(folder, *path)))
-      entry.missing_required_files.push_back(entry.required_files.back());
+    if (!is_file(child_in_any_case(folder, *path))) entry.missing_required_files.push_back(entry.required_files.back());
   }
 }
 

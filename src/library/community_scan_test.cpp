@@ -41,8 +41,8 @@ TEST_F(CommunityScan, PairsAFolderWithTheFirstAddOnThatFits) {
            {{by_addon, by_manifest, by_name}, "third/talvena-install.json"}})
     EXPECT_EQ(joined(scan(packages).required_files), required);
 
-  const auto checked = scan({{"x", "named", {"talvena-install.json", "../a", "manifest.json", "b/c", "b/c"}}});
-  EXPECT_EQ(joined(checked.required_files), "named/talvena-install.json named/manifest.json named/b/c");
+  const auto checked = scan({{"x", "named", {"talvena-install.json", "../a", "Manifest.json", "b/c", "b/c"}}});
+  EXPECT_EQ(joined(checked.required_files), "named/talvena-install.json named/Manifest.json named/b/c");
   EXPECT_EQ(joined(checked.missing_required_files), "named/b/c");
 }
 

@@ -8,6 +8,7 @@
 #include "base/limits.hpp"
 #include "base/path_rules.hpp"
 #include "operations/managed_files.hpp"
+#include "platform/letter_case.hpp"
 #include "simulators/community_targets.hpp"
 
 namespace hub {
@@ -143,12 +144,12 @@ bool is_official_package_id(std::string_view id) {
 
 /// Where the editions of a simulator keep their packages, below the folder that also holds the Community folder.
 std::vector<fs::path> official_store_candidates(const fs::path& packages_root, std::string_view logical_target) {
-  if (logical_target == "msfs-2020-community")
-    return {packages_root / "Official/OneStore", packages_root / "Official/Steam"};
+  AnyCaseFinder finder;
+  const auto find = [&](const fs::path& store) { return finder.find(packages_root, store); };
+  if (logical_target == "msfs-2020-community") return {find("Official/OneStore"), find("Official/Steam")};
   std::vector<fs::path> stores;
-  for (const auto name : {"Official2020", "Official2024"})
-    for (const auto store : {"", "OneStore", "Steam"})
-      stores.push_back(*store ? packages_root / name / store : packages_root / name);
+  for (const fs::path name : {"Official2020", "Official2024"})
+    for (const auto& store : {name, name / "OneStore", name / "Steam"}) stores.push_back(find(store));
   return stores;
 }
 
@@ -207,8 +208,8 @@ Inspected<fs::path> find_official_package(const fs::path& community, std::string
                  id);
 }
 
-Inspected<void> check_official_manifest(const fs::path& package, std::string_view id) {
-  TRY(const auto manifest, read_official_package_metadata(package / "manifest.json", limits::mib));
+Inspected<void> check_official_manifest(const fs::path& file, std::string_view id) {
+  TRY(const auto manifest, read_official_package_metadata(file, limits::mib));
   for (const auto key : {"package_version", "content_type", "creator"})
     if (trim_white_space(text_of(manifest, key)).empty())
       return problem(incomplete, "Official package {} has an incomplete manifest.", id);
@@ -232,8 +233,8 @@ std::optional<std::string> validate_official_layout_path(std::string path) {
 /// Compares one package with its layout. Folders and paths are tested once each.
 class LayoutCheck {
  public:
-  LayoutCheck(const fs::path& package, std::string_view id, InspectionBudget& budget)
-      : package_(package), id_(id), budget_(budget) {}
+  LayoutCheck(const fs::path& package, std::string_view id, InspectionBudget& budget, AnyCaseFinder& finder)
+      : package_(package), id_(id), budget_(budget), finder_(finder) {}
 
   Inspected<void> check(const Json& entry) {
     TRY(budget_.consume());
@@ -245,7 +246,7 @@ class LayoutCheck {
       return problem(unverifiable, "Official package layout has ambiguous duplicate paths.");
     const auto* size = entry.find<std::uint64_t>("size");
     if (!size) return problem(unverifiable, "Official layout entry has no valid size.");
-    const auto file = package_ / *path;
+    const auto file = finder_.find(package_, *path);
     TRY(check_folder(file.parent_path()));
     TRY(require_local_content(file));
     TRY(const auto found, check_official_content_file(file));
@@ -267,6 +268,7 @@ class LayoutCheck {
   const fs::path& package_;
   std::string_view id_;
   InspectionBudget& budget_;
+  AnyCaseFinder& finder_;
   std::unordered_set<std::string> seen_;
   std::set<fs::path> folders_;
 };
@@ -274,12 +276,13 @@ class LayoutCheck {
 Inspected<void> check_official_package(const fs::path& community, std::string_view logical_target, std::string_view id,
                                        InspectionBudget& budget) {
   TRY(const auto package, find_official_package(community, logical_target, id, budget));
-  TRY(check_official_manifest(package, id));
-  TRY(const auto layout, read_official_package_metadata(package / "layout.json", 16 * limits::mib));
+  AnyCaseFinder finder;
+  TRY(check_official_manifest(finder.find(package, "manifest.json"), id));
+  TRY(const auto layout, read_official_package_metadata(finder.find(package, "layout.json"), 16 * limits::mib));
   const auto* entries = layout.find<Json::Array>("content");
   if (!entries || entries->empty() || entries->size() > max_layout_entries)
     return problem(incomplete, "Official package layout is empty, invalid or exceeds the native inspection limit.");
-  LayoutCheck check(package, id, budget);
+  LayoutCheck check(package, id, budget, finder);
   for (const auto& entry : *entries) TRY(check.check(entry));
   return {};
 }

@@ -40,7 +40,7 @@ TEST_F(ContentInspection, FindsTheSimulatorsOwnPackages) {
             "unverifiable: Official prerequisites require a selected MSFS Community dir");
   EXPECT_EQ(official("asobo-a", "fs"), "unverifiable: Official content cannot be verified for this simulator targe");
   EXPECT_EQ(official("../a"), "unverifiable: An exact, safe official package identifier is required.");
-  put_official("Official2020/asobo-a");
+  put_official("OFFICIAL2020/steam/asobo-a");
   EXPECT_EQ(official("asobo-a"), "unverifiable: Official package asobo-a has multiple installations in the s");
 }
 
@@ -55,6 +55,7 @@ TEST_F(ContentInspection, ComparesThemWithTheirLayout) {
                 "incomplete: Official package asobo-a has an incomplete manifest."},
            Case{good + R"(,"package_name":"b")", file,
                 "unverifiable: Official package asobo-a has a conflicting manifest identity"},
+           Case{good, R"({"path":"DATA/A.bin","size":3})", "present: "},
            Case{good, "", "incomplete: Official package layout is empty, invalid or exceeds the nat"},
            Case{good, R"({"path":"data/a.bin","size":4})",
                 "incomplete: Official package asobo-a is incomplete or changed: data/a.bi"},

@@ -7,6 +7,7 @@
 #include "base/path_rules.hpp"
 #include "operations/managed_folder.hpp"
 #include "operations/quarantine_folder.hpp"
+#include "platform/letter_case.hpp"
 
 namespace hub {
 namespace {
@@ -101,8 +102,10 @@ Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, con
   for (const auto& file : new_files) brought.insert(to_lower(file.path));
 
   ParentFolders parents(previous_package, staging);
+  AnyCaseFinder finder;  // likewise, it enters only one of two folders that differ in case
   for (const auto& file : user_files) {
-    const auto source = previous_package / file.on_disk, destination = staging / file.on_disk;
+    const auto source = previous_package / file.on_disk;
+    const auto destination = finder.find(staging, fs::path(file.on_disk).parent_path()) / source.filename();
     if (brought.contains(to_lower(file.path)) || is_present(destination))
       return fail("Update would overwrite unmanaged user file: {}.", file.path);
     TRY(const auto status, inspect(source).or_say("Unable to inspect unmanaged user file: "));

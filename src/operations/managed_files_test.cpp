@@ -46,6 +46,14 @@ TEST(ManagedFiles, UserFilesKeepTheirNamesByteForByte) {
   EXPECT_THAT(paths(data / "new"), ElementsAre("notes/\u00e9t\u00e9.txt", "textures/a.dds"));
 }
 
+TEST(ManagedFiles, UserFilesJoinTheFoldersOfTheNewVersionInAnyLetterCase) {
+  const TemporaryFolder data(memory_folder());
+  put_file(data / "old/Textures/Mine/B.dds");
+  put_file(data / "new/textures/a.dds");
+  ASSERT_EQ(outcome(preserve_unmanaged_user_files(data / "old", data / "new", {})), "");
+  EXPECT_THAT(paths(data / "new"), ElementsAre("textures/Mine/B.dds", "textures/a.dds"));
+}
+
 TEST(ManagedFiles, AUserFileNeverMeetsANewOneOfItsName) {
   for (const char* const brought : {"notes/my.txt", "Notes/My.txt"}) {
     const TemporaryFolder data(memory_folder());

@@ -165,12 +165,6 @@ class Scan {
   PayloadTotals totals_;
 };
 
-Result<void> check_entry_count(const ZipArchive& archive) {
-  if (archive.entries().size() > max_package_entries)
-    return fail("ZIP contains too many entries (maximum {}).", max_package_entries);
-  return {};
-}
-
 /// A listed file that is not among those taken, each of which is listed once.
 template <class Taken, class Path>
 const std::string* find_absent(const CanonicalManifestFiles& files, const Taken& taken, Path path) {
@@ -183,7 +177,6 @@ const std::string* find_absent(const CanonicalManifestFiles& files, const Taken&
 
 Result<ExtractionPlan> plan_packed_folder(const OpenedPackage& package, std::string_view package_name) {
   const auto* files = package.manifest ? &package.manifest->files : nullptr;
-  TRY(check_entry_count(package.archive));
   Scan scan(package.archive, files);
   ExtractionPlan plan;
   plan.reserve(package.archive.entries().size());
@@ -219,7 +212,6 @@ Result<ExtractionPlan> plan_recipe1(OpenedPackage& package, std::string_view pac
     return fail("Signed install-recipe-1 rootFolder does not match the requested package root.");
   if (!is_logical_community_target(target))
     return fail("install-recipe-1 requires one selected logical Community target.");
-  TRY(check_entry_count(package.archive));
   TRY(const auto* const sources, scan_sources(package, false));
   TRY(check_recipe1_required_sources(recipe, target, *sources));
   return expand_recipe1(recipe, target, *sources);
@@ -242,7 +234,6 @@ Result<ExtractionPlan> plan_mapped_package(OpenedPackage& package, std::string_v
     return fail("Canonical profile v2 binding does not match the signed installation.");
   if (!is_logical_community_target(target)) return fail("Profile v2 requires one selected logical Community target.");
   TRY(const auto mapping, find_mapping(installation, package_name, target));
-  TRY(check_entry_count(package.archive));
   TRY(const auto* const sources, scan_sources(package, true));
   return expand_mapping(installation, mapping, *sources);
 }

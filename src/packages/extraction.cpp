@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 #include <set>
+#include <unordered_map>
 
 #include "base/path_rules.hpp"
 #include "platform/jobs.hpp"
@@ -26,6 +27,25 @@ Result<std::uint64_t> require_disk_space(const ExtractionPlan& plan, const fs::p
   return total;
 }
 
+/// Wine enters only one of two folders that differ in letter case alone, so each folder gets its first spelling.
+/// Returns the plan as it was, if it changes.
+std::optional<ExtractionPlan> unify_folder_spellings(ExtractionPlan& plan) {
+  std::optional<ExtractionPlan> original;
+  std::unordered_map<std::string, std::string> spellings;  // of a folder's last name, by parent and key
+  for (auto& file : plan) {
+    std::string path;
+    std::size_t start = 0;
+    for (std::size_t slash; (slash = file.path.find('/', start)) != file.path.npos; start = slash + 1) {
+      const auto name = std::string_view(file.path).substr(start, slash + 1 - start);
+      path += spellings.try_emplace(path + collision_key(name), name).first->second;
+    }
+    if (file.path.compare(0, start, path) == 0) continue;
+    if (!original) original = plan;
+    file.path.replace(0, start, path);
+  }
+  return original;
+}
+
 /// Every folder once, the outer before the inner.
 Result<void> create_folders_for(const ExtractionPlan& plan, const OpenFolder& staging) {
   std::set<std::string_view> folders;
@@ -36,12 +56,8 @@ Result<void> create_folders_for(const ExtractionPlan& plan, const OpenFolder& st
       if (!folders.insert(path).second) break;
     }
   }
-  for (const auto folder : folders) {
-    auto made = staging.create_folder(std::string(folder));
-    // On a case-insensitive file system, another spelling has already created it.
-    if (!made && made.error().system_code == EEXIST) continue;
-    TRY(std::move(made).or_say("Unable to create managed directory: "));
-  }
+  for (const auto folder : folders)
+    TRY(staging.create_folder(std::string(folder)).or_say("Unable to create managed directory: "));
   return {};
 }
 
@@ -163,7 +179,10 @@ ManagedFileInventory describe(ExtractionPlan plan, const std::vector<Digest>& di
 Result<OpenedPackage> open_package(const fs::path& archive, const PackageIdentity& identity,
                                    const SignedInstallAuthorization& authorization) {
   TRY(auto file, open_package_archive(archive));
-  TRY(auto zip, ZipArchive::open(std::move(file)).or_say("Unable to read package ZIP: "));
+  auto opened = ZipArchive::open(std::move(file), max_package_entries);
+  if (!opened && opened.error().system_code == E2BIG)
+    return fail("ZIP contains too many entries (maximum {}).", max_package_entries);
+  TRY(auto zip, std::move(opened).or_say("Unable to read package ZIP: "));
   TRY(auto manifest, read_canonical_package_manifest(zip, identity, authorization));
   return OpenedPackage{std::move(zip), std::move(manifest), {}};
 }
@@ -183,17 +202,21 @@ Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const
   TRY(const auto bytes, require_disk_space(plan, staging_folder));
   if (plan.empty()) return fail("Archive does not contain installable files.");
   TRY(const auto staging, OpenFolder::open(staging_folder).or_say("Unable to create managed directory: "));
+  auto signed_plan = unify_folder_spellings(plan);
   TRY(create_folders_for(plan, staging));
   TRY(const auto digests, unpack_files(package.archive, plan, staging, bytes, reporter));
 
   ExtractedPackage extracted{.inventory = describe(std::move(plan), digests, package_name)};
+  if (signed_plan) extracted.as_signed = describe(*std::move(signed_plan), digests, package_name);
   extracted.managed_files.reserve(extracted.inventory.size());
   for (const auto& file : extracted.inventory) extracted.managed_files.push_back(file.path);
   if (authorization.recipe)
-    TRY(check_recipe1_installed_requirements(package_name, *authorization.recipe, logical_target, extracted.inventory));
+    TRY(check_recipe1_installed_requirements(package_name, *authorization.recipe, logical_target,
+                                             extracted.signed_inventory()));
   const auto* installation = authorization.installation ? &*authorization.installation : nullptr;
   if (is_profile_v2_package(installation))
-    TRY(check_profile_v2_installed_requirements(package_name, installation, logical_target, extracted.inventory));
+    TRY(check_profile_v2_installed_requirements(package_name, installation, logical_target,
+                                                extracted.signed_inventory()));
   return extracted;
 }
 

@@ -9,7 +9,11 @@ namespace hub {
 
 struct ExtractedPackage {
   std::vector<std::string> managed_files;  // ordered, like the inventory
-  ManagedFileInventory inventory;
+  ManagedFileInventory inventory;          // as on disk, where a folder spelled in several ways has its first spelling
+  std::optional<ManagedFileInventory> as_signed;  // only where that differs
+
+  /// For comparisons with what the package says about itself, such as its layout.json.
+  const ManagedFileInventory& signed_inventory() const { return as_signed ? *as_signed : inventory; }
 };
 
 /// For an archive whose own digest has been verified.

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "packages/simulator_layout.hpp"
 #include "support/package_examples.hpp"
 #include "support/sandbox.hpp"
 
@@ -291,17 +292,53 @@ TEST(Extraction, ReportsAFullDisk) {
   EXPECT_EQ(extracted.error().message, "Unable to write package file: No space left on device (os error 28)");
 }
 
-TEST(Extraction, FoldersMayBeSpelledTwoWaysOnADiskThatIgnoresLetterCase) {
+TEST(Extraction, AFolderSpelledInTwoWaysGetsItsFirstSpelling) {
   Unpacking unpacking;
-  auto package = scenery();
-  package.add("example-scenery/SCENERY/tower.dds", "tower");
-  const auto archive = package.archive();
-  set_change_hook([](std::string_view what, const fs::path& path) {
-    return what == "create folder" && path.filename() == "scenery" && fs::create_directory(path) ? EEXIST : 0;
-  });
-  const auto extracted = unpacking.run(package, archive);
-  set_change_hook(nullptr);
-  EXPECT_TRUE(extracted) << extracted.error().message;
+  TestPackage package;
+  package.add("example-scenery/manifest.json", R"({"package_version": "1.2.0", "title": "T", "creator": "C",
+    "content_type": "SCENERY", "minimum_game_version": "1"})");
+  std::string layout;
+  for (const std::string path : {"Scenery/Été/a", "scenery/éTÉ/b", "SCENERY/World/C"}) {
+    package.add("example-scenery/" + path, "x");
+    layout += fmt::format(R"({}{{"path": "{}", "size": 1}})", layout.empty() ? "" : ",", path);
+  }
+  package.add("example-scenery/layout.json", R"({"content": [)" + layout + "]}");
+  const auto extracted = unpacking.run(package, package.archive()).value();
+  const auto files = files_below(unpacking.staging);
+  ASSERT_THAT(files, ElementsAre("Scenery/World/C", "Scenery/Été/a", "Scenery/Été/b", "layout.json", "manifest.json"));
+  for (std::size_t i = 0; i < files.size(); ++i) EXPECT_EQ(extracted.inventory[i].path, "example-scenery/" + files[i]);
+  EXPECT_TRUE(validate_msfs_package_layout(unpacking.staging, "1.2.0", extracted.signed_inventory()));
+}
+
+TEST(Extraction, OnlyTheLastEndRecordOfAnArchiveCounts) {
+  const auto plain = make_zip({{"a", "content"}});
+  const auto end_record = plain.substr(plain.size() - 22), other = make_zip({{"a", "content"}, {"b", ""}});
+  auto streamed = make_zip({{.name = "empty.zip", .content = make_zip({}), .deflated = false}});
+  streamed.replace(14, 12, 12, '\0');  // a streaming packer knows neither checksum nor sizes in the local header
+  const auto commented = plain.substr(0, plain.size() - 2) + little(30, 2) + "PK\5\6" + std::string(26, 'x');
+  const auto with_earlier_directory = other + plain.substr(plain.rfind("PK\1\2"), 47) + end_record.substr(0, 16) +
+                                      little(other.size(), 4) + little(0, 2);
+  const TemporaryFolder folder;
+  for (const auto& [bytes, only_entry] :
+       {std::pair(streamed, "empty.zip"), std::pair(commented, "a"), std::pair(with_earlier_directory, "a")}) {
+    put_file(folder / "package.zip", bytes);
+    const auto archive = ZipArchive::open(FileReader::open(folder / "package.zip").value());
+    EXPECT_THAT(archive ? archive->entries() : std::vector<ZipEntry>(), testing::SizeIs(1)) << bytes.size();
+    EXPECT_TRUE(archive && archive->find(only_entry)) << bytes.size();
+  }
+}
+
+TEST(Extraction, RefusesTooManyEntriesWhenOpeningWhateverTheEndRecordSays) {
+  const auto one = make_zip({{"a", ""}});
+  const auto start = one.rfind("PK\1\2");
+  std::string directory;
+  for (std::size_t i = 0; i <= max_package_entries; ++i) directory += one.substr(start, 47);
+  const auto count = little(max_package_entries + 1, 2);  // modulo 65,536, as some packers write it
+  const TemporaryFolder folder;
+  put_file(folder / "package.zip", one.substr(0, start) + directory + "PK\5\6" + little(0, 4) + count + count +
+                                       little(directory.size(), 4) + little(start, 4) + little(0, 2));
+  const auto opened = open_package(folder / "package.zip", {}, {});
+  EXPECT_EQ(opened ? "" : opened.error().message, "ZIP contains too many entries (maximum 200000).");
 }
 
 TEST(Extraction, StopsWhenItIsCancelled) {

@@ -6,6 +6,8 @@
 #include <zip.h>
 #include <zlib.h>
 
+#include "platform/system_error.hpp"
+
 namespace hub {
 namespace {
 
@@ -22,8 +24,10 @@ struct Source {
   zip_error_t error{};
   std::vector<char> ahead = std::vector<char>(16 << 10);  // libzip reads a few bytes at a time
   std::uint64_t ahead_from = 0, ahead_to = 0;
+  std::string trailer;  // appears after the file's last byte; see open_directory
 
   Result<std::size_t> read(char* to, std::size_t length) {
+    if (position >= size) return trailer.copy(to, length, std::min(position - size, trailer.size()));
     if (length > ahead.size()) return file.read_at(position, to, length);
     if (position < ahead_from || position + length > ahead_to) {
       TRY(const auto got, file.read_at(position, ahead.data(), ahead.size()));
@@ -54,7 +58,7 @@ struct Source {
         return static_cast<zip_int64_t>(*got);
       }
       case ZIP_SOURCE_SEEK: {
-        const auto to = zip_source_seek_compute_offset(position, size, data, length, &error);
+        const auto to = zip_source_seek_compute_offset(position, size + trailer.size(), data, length, &error);
         if (to < 0) return -1;
         position = static_cast<std::uint64_t>(to);
         return 0;
@@ -64,7 +68,7 @@ struct Source {
       case ZIP_SOURCE_STAT: {
         auto* const found = static_cast<zip_stat_t*>(data);
         zip_stat_init(found);
-        found->size = size;
+        found->size = size + trailer.size();
         found->valid = ZIP_STAT_SIZE;
         return sizeof *found;
       }
@@ -82,11 +86,66 @@ struct Source {
 using Zip = std::unique_ptr<zip_t, decltype([](zip_t* zip) { zip_discard(zip); })>;
 using ZipFile = std::unique_ptr<zip_file_t, decltype([](zip_file_t* file) { zip_fclose(file); })>;
 
-Result<Zip> open_directory(Source& source) {
+// Record layouts: APPNOTE.TXT, 4.3.12 to 4.3.16.
+constexpr std::size_t entry_size = 46, zip64_end_size = 56, locator_size = 20, end_size = 22, max_comment_size = 0xFFFF;
+constexpr std::size_t end_search_size = locator_size + end_size + max_comment_size;
+
+/// Padded with zeros past the end of the file.
+Result<std::string> read_bytes(Source& source, std::uint64_t offset, std::size_t size) {
+  std::string bytes(size, '\0');
+  source.position = offset;
+  TRY(source.read(bytes.data(), size));
+  return bytes;
+}
+
+std::uint64_t little_endian(std::string_view record, std::size_t offset, std::size_t size) {
+  std::uint64_t number = 0;
+  while (size--) number = number << 8 | static_cast<unsigned char>(record[offset + size]);
+  return number;
+}
+
+/// The last end-of-central-directory record, without its comment, preceded by its ZIP64 locator if it has one.
+Result<std::string> read_end_record(Source& source) {
+  const auto tail_size = std::min(source.size, end_search_size);
+  TRY(const auto tail, read_bytes(source, source.size - tail_size, tail_size));
+  for (auto end = tail.size(); end >= end_size; --end) {
+    const auto start = end - end_size;
+    if (tail.compare(start, 4, "PK\5\6") != 0 || little_endian(tail, end - 2, 2) > tail.size() - end) continue;
+    const bool is_zip64 = start >= locator_size && tail.compare(start - locator_size, 4, "PK\6\7") == 0;
+    const auto from = is_zip64 ? start - locator_size : start;
+    return tail.substr(from, end - 2 - from) + std::string(2, '\0');
+  }
+  return fail("Not a zip archive");
+}
+
+/// libzip loads the whole directory, even beyond the declared count, at about 300 bytes for each entry.
+Result<void> check_entry_count(Source& source, std::string_view end_record, std::uint64_t max_entries) {
+  auto offset = little_endian(end_record, 16, 4);
+  if (end_record.size() > end_size) {
+    TRY(const auto zip64_end, read_bytes(source, little_endian(end_record, 8, 8), zip64_end_size));
+    if (!zip64_end.starts_with("PK\6\6")) return fail("Not a zip archive");
+    if (little_endian(zip64_end, 32, 8) > max_entries) return system_failure(E2BIG);
+    offset = little_endian(zip64_end, 48, 8);
+  }
+  for (std::uint64_t count = 0; count <= max_entries; ++count) {
+    TRY(const auto entry, read_bytes(source, offset, entry_size));
+    if (!entry.starts_with("PK\1\2")) return {};
+    offset += entry_size + little_endian(entry, 28, 2) + little_endian(entry, 30, 2) + little_endian(entry, 32, 2);
+  }
+  return system_failure(E2BIG);
+}
+
+Result<Zip> open_directory(Source& source, std::uint64_t max_entries) {
+  TRY(const auto end_record, read_end_record(source));
+  TRY(check_entry_count(source, end_record, max_entries));
+  // libzip loads a directory for every end record in the last 64 KiB and may prefer that of a nested archive. Padding
+  // pushes them all out of its sight, and a copy of the last one follows.
+  source.trailer = std::string(end_search_size, '\0') + end_record;
   zip_error_t error;
   zip_error_init(&error);
   auto* const from = zip_source_function_create(&Source::serve, &source, &error);
   Zip zip(from ? zip_open_from_source(from, ZIP_RDONLY, &error) : nullptr);
+  source.trailer = {};
   if (zip) return zip;
   if (from) zip_source_free(from);
   const auto refused = fail("{}", zip_error_strerror(&error));
@@ -147,12 +206,13 @@ class Buffer {
 
 }  // namespace
 
-Result<ZipArchive> ZipArchive::open(FileReader file) {
+Result<ZipArchive> ZipArchive::open(FileReader file, std::uint64_t max_entries) {
   ZipArchive archive(std::move(file));
   TRY(const auto status, archive.file_.status());
   Source source{archive.file_, status.size};
-  TRY(const auto zip, open_directory(source));
+  TRY(const auto zip, open_directory(source, max_entries));
   const auto count = static_cast<zip_uint64_t>(zip_get_num_entries(zip.get(), 0));
+  if (count > max_entries) return system_failure(E2BIG);
 
   std::size_t letters = 0;
   for (zip_uint64_t i = 0; i < count; ++i) letters += name_of(zip.get(), i).size();

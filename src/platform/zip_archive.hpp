@@ -26,7 +26,8 @@ struct ZipEntry {
 
 class ZipArchive {
  public:
-  static Result<ZipArchive> open(FileReader file);
+  /// More than `max_entries` fail with E2BIG, before memory is spent on them.
+  static Result<ZipArchive> open(FileReader file, std::uint64_t max_entries = UINT64_MAX);
 
   /// In the order of the archive's directory. They live as long as the archive, and stay where they are when it moves.
   const std::vector<ZipEntry>& entries() const { return entries_; }

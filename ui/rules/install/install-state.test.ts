@@ -75,6 +75,12 @@ test.each<[string, Partial<NativeRegistryEntry> | undefined, DiskCheck | undefin
   ['nothing', undefined, undefined, 'unknown ok: Aucun registre local pour cet addon.'],
   ['all of it', {}, undefined, 'healthy ok: 3 fichier(s) attendu(s) suivis par le registre local.'],
   ['all of it, checked', {}, disk({}), 'healthy ok: 3 fichier(s) requis validés dans Community.'],
+  [
+    'all of it, in other letter case',
+    { managedFiles: ['pkg/talvena-install.json', 'pkg/Manifest.json', 'pkg/LAYOUT.json'] },
+    undefined,
+    'healthy ok: 3 fichier(s) attendu(s) suivis par le registre local.',
+  ],
   ['an older version', { version: '0.9.12' }, undefined, 'update warning: Version installée 0.9.12, catalogue 1.0.0.'],
   [
     'a part of an older version',

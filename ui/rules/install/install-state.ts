@@ -27,9 +27,10 @@ export type IntegrityState = {
 type Files = Omit<IntegrityState, 'status' | 'severity' | 'label' | 'message'>
 
 const union = (...lists: (readonly string[])[]): string[] => [...new Set(lists.flat())]
+/** Ignores letter case: a folder that a package spells in several ways is installed under one of them. */
 const without = (files: readonly string[], others: readonly string[]) => {
-  const known = new Set(others)
-  return files.filter((file) => !known.has(file))
+  const known = new Set(others.map((file) => file.toLowerCase()))
+  return files.filter((file) => !known.has(file.toLowerCase()))
 }
 
 // ---- expected files ---------------------------------------------------------------------------------------------------------
