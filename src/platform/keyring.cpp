@@ -1,14 +1,15 @@
 #include "platform/keyring.hpp"
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdlib>
+#include <functional>
+#include <future>
 #include <memory>
-#include <thread>
 
 #include <libsecret/secret.h>
 
 #include "base/settings.hpp"
+#include "platform/jobs.hpp"
 
 namespace hub {
 namespace {
@@ -26,22 +27,18 @@ struct Unref {
 template <class T>
 using Owned = std::unique_ptr<T, Unref>;
 
-/// Cancels the calls that are given it once the time is up; libsecret would wait 25 s for each.
-class Deadline {
- public:
-  explicit Deadline(std::chrono::seconds limit)
-      : timer_([this, limit](std::stop_token finished) {
-          std::mutex mutex;
-          std::unique_lock lock(mutex);
-          std::condition_variable_any().wait_for(lock, finished, limit, [] { return false; });
-          if (!finished.stop_requested()) g_cancellable_cancel(cancellable_.get());
-        }) {}
-  operator GCancellable*() const { return cancellable_.get(); }
-
- private:
-  Owned<GCancellable> cancellable_{g_cancellable_new()};
-  std::jthread timer_;
-};
+/// Runs `calls` on a thread of its own and answers T{} when they take too long. They are then cancelled, but not waited
+/// for: libsecret does not return from every cancelled call.
+template <class Calls, class T = std::invoke_result_t<Calls, GCancellable*>>
+T within(std::chrono::seconds limit, Calls calls) {
+  const std::shared_ptr<GCancellable> cancellable(g_cancellable_new(), Unref());
+  std::packaged_task<T()> task([=] { return calls(cancellable.get()); });
+  auto answer = task.get_future();
+  if (!start_detached(std::move(task))) return T{};
+  if (answer.wait_for(limit) == std::future_status::ready) return answer.get();
+  g_cancellable_cancel(cancellable.get());
+  return T{};
+}
 
 // A keyring that has been locked since login finds no item when the schema's name has to match too.
 const SecretSchema schema{settings::application_id.data(),
@@ -53,61 +50,83 @@ Owned<GHashTable> attributes_of(const std::string& id) {
 }
 
 /// A proxy of its own: libsecret's shared one keeps a session that does not survive a restart of the daemon.
-Owned<SecretService> connect(const Deadline& deadline) {
-  if (std::getenv("APPDATA")) return {};
+Owned<SecretService> connect(GCancellable* cancel) {
   return Owned<SecretService>(
-      secret_service_open_sync(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION, deadline, nullptr));
+      secret_service_open_sync(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION, cancel, nullptr));
 }
 
 /// Includes locked items, which secret_password_lookup_sync() reports as absent.
-Owned<GList> search(SecretService* service, const std::string& id, const Deadline& deadline) {
+Owned<GList> search(SecretService* service, const std::string& id, GCancellable* cancel) {
   return Owned<GList>(
-      secret_service_search_sync(service, &schema, attributes_of(id).get(), SECRET_SEARCH_NONE, deadline, nullptr));
+      secret_service_search_sync(service, &schema, attributes_of(id).get(), SECRET_SEARCH_NONE, cancel, nullptr));
 }
 
-std::optional<std::string> load_secret(SecretItem* item, const Deadline& deadline) {
-  if (!secret_item_load_secret_sync(item, deadline, nullptr)) return {};
+std::optional<std::string> load_secret(SecretItem* item, GCancellable* cancel) {
+  if (!secret_item_load_secret_sync(item, cancel, nullptr)) return {};
   const Owned<SecretValue> value(secret_item_get_secret(item));
   const char* const text = value ? secret_value_get_text(value.get()) : nullptr;
   if (!text) return {};
   return text;
 }
 
-}  // namespace
+struct Lookup {
+  bool is_locked = false;
+  std::optional<std::string> secret;
+};
 
-std::optional<std::string> find_keyring_secret(const std::string& id) {
-  const Deadline deadline(call_timeout);
-  const auto service = connect(deadline);
-  const auto items = service ? search(service.get(), id, deadline) : nullptr;
+Lookup look_up(const std::string& id, GCancellable* cancel) {
+  const auto service = connect(cancel);
+  const auto items = service ? search(service.get(), id, cancel) : nullptr;
   if (!items) return {};
   auto* const item = SECRET_ITEM(items->data);
-  if (!secret_item_get_locked(item)) return load_secret(item, deadline);
-
-  static std::atomic<bool> has_asked = false;
-  if (has_asked.exchange(true)) return {};
-  if (secret_service_unlock_sync(service.get(), items.get(), Deadline(dialog_timeout), nullptr, nullptr) < 1) return {};
-  return load_secret(item, Deadline(call_timeout));
+  if (secret_item_get_locked(item)) return {.is_locked = true};
+  return {.secret = load_secret(item, cancel)};
 }
 
-bool store_keyring_secret(const std::string& id, const std::string& label, const std::string& secret) {
-  const Deadline deadline(call_timeout);
-  const auto service = connect(deadline);
+/// The dialog is never cancelled: an answer that comes too late for this lookup still serves the next one.
+bool ask_to_unlock(const std::string& id, GCancellable* cancel) {
+  const auto service = connect(cancel);
+  const auto items = service ? search(service.get(), id, cancel) : nullptr;
+  return items && secret_service_unlock_sync(service.get(), items.get(), nullptr, nullptr, nullptr) > 0;
+}
+
+bool store(const std::string& id, const std::string& label, const std::string& secret, GCancellable* cancel) {
+  const auto service = connect(cancel);
   if (!service) return false;
   const Owned<SecretCollection> collection(secret_collection_for_alias_sync(service.get(), SECRET_COLLECTION_DEFAULT,
-                                                                            SECRET_COLLECTION_NONE, deadline, nullptr));
+                                                                            SECRET_COLLECTION_NONE, cancel, nullptr));
   if (!collection || secret_collection_get_locked(collection.get())) return false;
   const Owned<SecretValue> value(secret_value_new(secret.c_str(), -1, "text/plain"));
   const Owned<SecretItem> item(secret_item_create_sync(collection.get(), &schema, attributes_of(id).get(),
-                                                       label.c_str(), value.get(), SECRET_ITEM_CREATE_REPLACE, deadline,
+                                                       label.c_str(), value.get(), SECRET_ITEM_CREATE_REPLACE, cancel,
                                                        nullptr));
-  const auto found = item ? search(service.get(), id, deadline) : nullptr;
-  return found && load_secret(SECRET_ITEM(found->data), deadline) == secret;
+  return item && look_up(id, cancel).secret == secret;
+}
+
+bool clear(const std::string& id, GCancellable* cancel) {
+  const auto service = connect(cancel);
+  return service && secret_service_clear_sync(service.get(), &schema, attributes_of(id).get(), cancel, nullptr);
+}
+
+bool may_use_keyring() { return !std::getenv("APPDATA"); }
+
+}  // namespace
+
+std::optional<std::string> find_keyring_secret(const std::string& id) {
+  if (!may_use_keyring()) return {};
+  static std::atomic<bool> has_asked = false;
+  auto found = within(call_timeout, std::bind_front(look_up, id));
+  if (found.is_locked && !has_asked.exchange(true) && within(dialog_timeout, std::bind_front(ask_to_unlock, id)))
+    found = within(call_timeout, std::bind_front(look_up, id));
+  return found.secret;
+}
+
+bool store_keyring_secret(const std::string& id, const std::string& label, const std::string& secret) {
+  return may_use_keyring() && within(call_timeout, std::bind_front(store, id, label, secret));
 }
 
 void remove_keyring_secret(const std::string& id) {
-  const Deadline deadline(call_timeout);
-  if (const auto service = connect(deadline))
-    secret_service_clear_sync(service.get(), &schema, attributes_of(id).get(), deadline, nullptr);
+  if (may_use_keyring()) within(call_timeout, std::bind_front(clear, id));
 }
 
 }  // namespace hub
