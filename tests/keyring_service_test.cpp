@@ -41,10 +41,10 @@ class Keyring : public AccountTest {
                "org.freedesktop.Secret.Service.SearchItems {} | grep -q /collection/") == 0;
   }
 
-  static void pair(HubCall&& hub) {
+  static void pair(auto&& hub) {
     EXPECT_TRUE(hub.call("poll_hub_pairing", begin_pairing_through(hub)).contains(connected_message));
   }
-  static bool is_connected(HubCall&& hub) { return hub.call("get_hub_account_status").contains(connected_message); }
+  static bool is_connected(auto&& hub) { return hub.call("get_hub_account_status").contains(connected_message); }
   bool key_is_in_a_file() const { return fs::exists(account_folder / "session.key"); }
 
   /// The account cannot be used, and stays exactly as it is.
@@ -80,10 +80,11 @@ TEST_F(Keyring, HoldsTheKeyFromPairingUntilDisconnection) {
 TEST_F(Keyring, LockedSinceLoginDoesNotUnpair) {
   control("PATCH", "/account", R"({"tokenLifetime":30})");
   HubCall running;
-  pair(std::move(running));
+  pair(running);
   start_daemon("");
-  EXPECT_TRUE(is_connected(std::move(running))) << "renews with the key in its memory";
+  EXPECT_TRUE(is_connected(running)) << "renews with the key in its memory";
   expect_out_of_reach();
+  EXPECT_TRUE(HubCall().call("sync_hub_installations", R"({"request":["scan"]})").contains(R"("status":"offline")"));
   start_daemon("--unlock");
   EXPECT_TRUE(is_connected(HubCall()));
 }

@@ -1,6 +1,6 @@
 #include "reports/commands.hpp"
 
-#include "reports/requests.hpp"
+#include "reports/installation_sync.hpp"
 
 namespace hub {
 
@@ -8,7 +8,7 @@ std::vector<Command> report_commands() {
   return {
       {.name = "sync_hub_installations",
        .exception_text = "Synchronization worker failed: ",
-       .read = reads(not_built_yet, request_as<SyncHubInstallationsRequest>)},
+       .read = reads(sync_hub_installations, request_as<SyncHubInstallationsRequest>)},
   };
 }
 
