@@ -6,7 +6,6 @@ import {
   getDownloadCacheStatus,
   getInstallerCacheStatus,
 } from '../../bridge/commands'
-import { isNotBuiltYet } from '../../bridge/errors'
 import type { InstallerCacheStatus } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { Generation } from '../../lib/generation'
@@ -26,8 +25,8 @@ const refresh = async (generation: Generation, failed: string, read: () => Promi
   try {
     const status = await read()
     if (generation.isCurrent(own)) hub.setState(status)
-  } catch (failure) {
-    if (generation.isCurrent(own) && !isNotBuiltYet(failure)) showNotice(failed)
+  } catch {
+    if (generation.isCurrent(own)) showNotice(failed)
   }
 }
 

@@ -1,5 +1,5 @@
 import './account.css'
-import { useId, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import { openKorvaPage } from '../../bridge/commands'
 import { translate } from '../../i18n/translate'
 import { isConnected } from '../../rules/account/identity'
@@ -31,9 +31,15 @@ const AccountPlan = () => {
 
 export const AccountSettingsPanel = () => {
   const account = useHub((state) => state.hubAccount)
+  const authorization = useHub((state) => state.pairing.authorization)
+  const panel = useRef<HTMLElement>(null)
   const titleId = useId()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of either can remove the focused button
+  useEffect(() => {
+    if (document.activeElement === document.body) panel.current?.focus({ preventScroll: true })
+  }, [account, authorization])
   return (
-    <section className="account panel" aria-labelledby={titleId}>
+    <section ref={panel} tabIndex={-1} className="account panel" aria-labelledby={titleId}>
       {isConnected(account) ? (
         <LinkedAccount titleId={titleId} plan={<AccountPlan />} />
       ) : (

@@ -71,6 +71,7 @@ const Welcome = () => (
 const AccountStatus = () => {
   const isLinked = useHub((state) => isConnected(state.hubAccount))
   const authorization = useHub((state) => state.pairing.authorization)
+  const isBusy = useSetupBusy()
   if (isLinked) {
     return (
       <Box icon={CircleCheck} done title={translate('Parfait, votre compte est connecté.')}>
@@ -88,9 +89,14 @@ const AccountStatus = () => {
   return (
     <Box icon={Globe} title={translate('Validez la connexion dans votre navigateur')}>
       <p>{translate('Revenez ensuite dans le Hub : cette étape se mettra à jour automatiquement.')}</p>
-      <output className="user-code" aria-label={translate('Code de connexion')}>
-        {authorization.userCode}
-      </output>
+      <div className="wizard-code">
+        <output className="user-code" aria-label={translate('Code de connexion')}>
+          {authorization.userCode}
+        </output>
+        <Button className="text-button quiet" disabled={isBusy} onClick={abandonPairing}>
+          {translate('Annuler')}
+        </Button>
+      </div>
     </Box>
   )
 }
@@ -100,7 +106,7 @@ const AccountStep = () => {
   const isLinked = useHub((state) => isConnected(state.hubAccount))
   const pairing = useHub((state) => state.pairing)
   const isBusy = useSetupBusy()
-  const isWaiting = !isLinked && pairing.authorization !== null
+  const isWaiting = pairing.authorization !== null
   const connectLabel = isBusy ? translate('Ouverture de la connexion…') : translate('Connecter mon compte')
   return (
     <>
@@ -120,16 +126,11 @@ const AccountStep = () => {
           disabled={isBusy}
           onClick={isLinked ? () => goToSetupStep('simulators') : isWaiting ? reopenPairingPage : startPairing}
         >
-          {!isLinked && <Icon of={isBusy ? LoaderCircle : ExternalLink} turning={isBusy} />}
+          {!isLinked && !isWaiting && <Icon of={isBusy ? LoaderCircle : ExternalLink} turning={isBusy} />}
           {isLinked ? translate('Continuer') : isWaiting ? translate('Rouvrir la page de connexion') : connectLabel}
         </Button>
-        {isWaiting && (
-          <Button className="text-button quiet" disabled={isBusy} onClick={abandonPairing}>
-            {translate('Annuler')}
-          </Button>
-        )}
         {!isLinked && (
-          <StepButton className="text-button" to="simulators">
+          <StepButton className="text-button flush" to="simulators">
             {translate('Continuer sans compte')}
           </StepButton>
         )}
@@ -208,7 +209,7 @@ const Ready = () => {
           {translate('Ouvrir le catalogue')}
         </Button>
         {!isLinked && (
-          <StepButton className="text-button" to="account">
+          <StepButton className="text-button flush" to="account">
             {translate('Connecter mon compte')}
           </StepButton>
         )}

@@ -1,0 +1,118 @@
+// The first start, the account and the help menu, in the real window and against the service.
+import assert from 'node:assert/strict'
+import { rmSync } from 'node:fs'
+import { afterEach, beforeEach, test } from 'node:test'
+import { control, eventually, keys, makeProfile, openWindow, settings } from '../window.mjs'
+
+let profile, hub
+beforeEach(() => {
+  profile = makeProfile()
+})
+afterEach(async () => {
+  await hub.close()
+  await control('DELETE', '/switches')
+  profile.remove()
+})
+
+const start = async (options) => {
+  hub = await openWindow({ profile, environment: { LANGUAGE: 'fr_FR:fr' }, ...options })
+}
+const restart = async () => {
+  await hub.close()
+  await start()
+}
+const focusOn = (name) =>
+  hub.until((text) => (document.activeElement.ariaLabel ?? document.activeElement.innerText).trim() === text, name)
+const shownCode = () => hub.until(() => document.querySelector('.user-code')?.innerText)
+const answerPairing = async (answer) => control('POST', '/account/pairings', { userCode: await shownCode(), answer })
+const newestDevice = async () => Object.entries((await control('GET', '/account')).devices).at(-1)
+
+test('the wizard resumes after a restart, links the account, and ends in the catalogue', async () => {
+  await start()
+  await hub.choose('Commencer')
+  await focusOn('Connectez votre compte Talvena')
+  await restart()
+  await hub.choose('Connecter mon compte')
+  const code = await shownCode()
+  await eventually(() => profile.openedPages().some((url) => url.includes(code)))
+  await answerPairing('confirmed')
+  await hub.choose('Continuer')
+  await hub.choose('Détecter mes simulateurs')
+  await hub.click('dialog input')
+  await hub.click('dialog .button.primary')
+  await hub.choose('Continuer')
+  await hub.see('Connecté', '.wizard-step')
+  await hub.choose('Ouvrir le catalogue')
+  await hub.see('39 add-ons')
+})
+
+test('without a simulator the wizard can only be postponed, and then only the help menu reopens it', async () => {
+  rmSync(profile.environment.APPDATA, { recursive: true })
+  await start()
+  await hub.choose('Commencer')
+  await hub.choose('Continuer sans compte')
+  await hub.choose('Détecter mes simulateurs')
+  await hub.see('Aucun', 'dialog')
+  await hub.press(keys.escape)
+  await focusOn('Détecter mes simulateurs')
+  await hub.see('Continuer', '.wizard-actions [aria-disabled=true]')
+  await hub.choose('Terminer plus tard')
+  await restart()
+  await hub.choose('Aide')
+  await hub.choose('Assistant de démarrage')
+  await focusOn('Choisissez vos simulateurs')
+})
+
+test('a pairing is denied, expires, is cancelled, succeeds, is revoked on the site, and is ended here', async () => {
+  await start({ settings: settings() })
+  await hub.choose('Associer mon compte Talvena')
+  await hub.choose('Se connecter à Talvena')
+  await answerPairing('denied')
+  await hub.see('La connexion n’a pas été autorisée.')
+  await hub.choose('Demander un nouveau code')
+  await answerPairing('expired')
+  await hub.see('Ce code a expiré.')
+  await hub.choose('Demander un nouveau code')
+  await hub.choose('Annuler la connexion')
+
+  const pair = async () => {
+    await hub.choose('Se connecter à Talvena')
+    await answerPairing('confirmed')
+    await hub.until(() => /\d/.test(document.querySelector('.account > footer dd')?.innerText))
+    return (await newestDevice())[0]
+  }
+  await control('PATCH', '/account', { devices: { [await pair()]: { revoked: true } } })
+  await hub.choose('Synchroniser')
+  await hub.see('Non connecté')
+
+  await pair()
+  await hub.choose('Déconnecter Talvena')
+  await focusOn('Annuler')
+  await hub.press(keys.tab + keys.enter)
+  await hub.see('a été déconnecté')
+  assert.equal((await newestDevice())[1].revoked, true)
+})
+
+test('the help menu and its dialogs work by keyboard alone and give the focus back', async () => {
+  await start({ settings: settings() })
+  await hub.script(() => document.querySelector('[aria-haspopup=menu]').focus())
+  await hub.press(keys.enter + keys.down + keys.enter)
+  await hub.see('Une application Talvena pour Linux.', 'dialog')
+  await focusOn('Fermer')
+  await hub.press(keys.escape)
+  await focusOn('Aide')
+
+  await hub.press(keys.down + keys.tab)
+  await focusOn('Paramètres')
+  assert.equal(await hub.script(() => document.querySelector('[role=menu]')), null)
+
+  await hub.choose('Aide')
+  await hub.press(keys.down.repeat(4) + keys.enter)
+  const page = await eventually(() => profile.openedPages()[0])
+  assert.equal(page, 'https://www.talvena.example.com/fr/centre-aide?contact=1#talv-help-contact')
+
+  await hub.press(keys.enter + keys.down.repeat(5) + keys.enter)
+  await focusOn('Copier le rapport pour le support')
+  await hub.press(keys.enter)
+  await hub.see('Rapport copié.')
+})
