@@ -219,11 +219,12 @@ Result<RefreshedInstall> refresh_signed_catalog_before_install(CatalogInstallQue
   TRY(const auto address, find_catalog_refresh_source(query.catalog_trust_id));
   TRY(const auto loaded, load_index(address, index_label, cancelled).or_say(unable));
   query.catalog_trust_id = loaded->answer.trust.trust_id;
-  TRY(const auto record, find_catalog_trust(query.catalog_trust_id));
+  TRY(auto record, find_catalog_trust(query.catalog_trust_id));
   TRY(const auto descriptor, record.index->find_installable(query.addon_id, query.version,
                                                             "Addon is not installable in the refreshed catalog."));
   TRY(const auto publication, verified_publication(record, *descriptor, cancelled).or_say(unable));
-  TRY(auto authorization, authorize_catalog_install(query));
+  record.publications = {publication};  // the store may have dropped it again for others
+  TRY(auto authorization, authorize_by_record(record, query, CatalogTrustRecord::Clock::now()));
   return RefreshedInstall{std::move(query.catalog_trust_id), publication->public_url, std::move(authorization)};
 }
 

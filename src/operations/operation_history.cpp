@@ -21,4 +21,10 @@ Result<void> append_operation_history(const fs::path& folder, const DurableOpera
           {"recordedAt", now_rfc3339()}});
 }
 
+Result<void> end_operation_journal(const fs::path& folder, const DurableOperationJournal& journal,
+                                   std::string_view outcome) {
+  ignore(append_operation_history(folder, journal, outcome), "the history never stops an operation");
+  return clear_operation_journal(folder);
+}
+
 }  // namespace hub

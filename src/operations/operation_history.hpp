@@ -9,4 +9,8 @@ namespace hub {
 Result<void> append_operation_history(const fs::path& folder, const DurableOperationJournal& journal,
                                       std::string_view outcome);
 
+/// Appends the outcome if it can, and clears the journal.
+Result<void> end_operation_journal(const fs::path& folder, const DurableOperationJournal& journal,
+                                   std::string_view outcome);
+
 }  // namespace hub

@@ -14,6 +14,13 @@ Result<void> write_operation_journal(const fs::path& folder, const DurableOperat
                        .publish = "Unable to publish operation journal: "});
 }
 
+Result<void> advance_operation_journal(const fs::path& folder, DurableOperationJournal& journal,
+                                       std::string_view stage) {
+  journal.stage = stage;
+  journal.updated_at = now_rfc3339();
+  return write_operation_journal(folder, journal);
+}
+
 Result<void> clear_operation_journal(const fs::path& folder) {
   return remove_file_if_present(folder / operation_journal_name).or_say("Unable to clear operation journal: ");
 }

@@ -50,6 +50,9 @@ BOOST_DESCRIBE_STRUCT(DurableOperationJournal, (),
 
 /// `folder` is the package's operation folder. On disk before this returns; after a failure the previous stage stands.
 Result<void> write_operation_journal(const fs::path& folder, const DurableOperationJournal& journal);
+/// The same after setting its stage and time.
+Result<void> advance_operation_journal(const fs::path& folder, DurableOperationJournal& journal,
+                                       std::string_view stage);
 Result<void> clear_operation_journal(const fs::path& folder);
 
 /// Folders beside the packages, in which an operation works. The page hides them.

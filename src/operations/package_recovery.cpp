@@ -98,8 +98,7 @@ Result<void> recover_interrupted_operation(const fs::path& community_folder, std
   if (interrupted) {
     TRY(const auto journal, read_journal(file, package_name));
     TRY(recover_folders(community_folder, journal));
-    ignore(append_operation_history(operation_folder, journal, "recovered"), "the history never stops an operation");
-    TRY(clear_operation_journal(operation_folder));
+    TRY(end_operation_journal(operation_folder, journal, "recovered"));
   }
   return remove_stale_install_staging(community_folder, package_name);
 }

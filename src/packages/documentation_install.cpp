@@ -1,10 +1,15 @@
 #include "packages/documentation_install.hpp"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "base/path_rules.hpp"
 #include "operations/managed_folder.hpp"
+#include "operations/operation_lock.hpp"
 #include "packages/documentation_rules.hpp"
+#include "packages/extraction.hpp"
+#include "platform/user_folders.hpp"
 
 namespace hub {
 namespace {
@@ -69,6 +74,26 @@ Result<void> write_manifest(const DocumentationInstall& install) {
   return target.close().or_say("Unable to flush Creator documentation manifest: ");
 }
 
+Result<void> accept_installed(const fs::path& root, const fs::path& folder,
+                              const InstalledDocumentationManifest& expected) {
+  TRY(resolve_community_subdirectory(root, folder));
+  TRY(const auto found, read_installed_documentation_manifest(folder));
+  if (serialize_installed_documentation_manifest(found) != serialize_installed_documentation_manifest(expected))
+    return fail("Creator documentation for this add-on version already exists with a different signed identity.");
+  return protect_documentation_files(folder, found.files);
+}
+
+Result<fs::path> create_transaction_folder(const fs::path& root, std::string_view addon_id) {
+  TRY(create_folders(root).or_say("Unable to create Creator documentation folder: "));
+  TRY(require_real_directory(root, "Creator documentation root"));
+  const auto staging = root / documentation_staging_name;
+  TRY(create_folders(staging).or_say("Unable to create Creator documentation staging: "));
+  TRY(require_real_directory(staging, "Creator documentation staging root"));
+  auto folder = staging / fmt::format("{}-{}-{}", addon_id, getpid(), unix_milliseconds());
+  TRY(create_folder(folder).or_say("Unable to create Creator documentation transaction: "));
+  return folder;
+}
+
 }  // namespace
 
 Result<void> install_creator_documentation(const DocumentationInstall& install) {
@@ -80,6 +105,38 @@ Result<void> install_creator_documentation(const DocumentationInstall& install) 
   TRY(resolve_community_subdirectory(install.root, addon_folder));
   return move_no_replace(install.transaction_folder, install.folder)
       .or_say("Unable to publish Creator documentation: ");
+}
+
+Result<void> ensure_creator_documentation(const ZipArchive& archive, const CanonicalDocumentationBinding& files,
+                                          const std::string& addon_id, const std::string& version,
+                                          const std::string& archive_sha256) {
+  TRY(check_documentation_archive_limits(archive));
+  TRY(const auto root, documentation_root_folder());
+  TRY(const auto folder, addon_documentation_folder(addon_id, version));
+  TRY(const auto state, documentation_lock_path(addon_id, version));
+  TRY(const auto lock, acquire_operation_lock(state, fmt::format("documentation-{}-{}", addon_id, version)));
+  const auto manifest = build_installed_documentation_manifest(addon_id, version, archive_sha256, files);
+  TRY(const bool installed, path_exists(folder).or_say("Unable to inspect Creator documentation folder: "));
+  if (installed) return accept_installed(root, folder, manifest);
+
+  TRY(const auto transaction, create_transaction_folder(root, addon_id));
+  auto done = install_creator_documentation(
+      {archive, files, ContentPolicyMode::simulator, manifest, transaction, root, folder});
+  ignore(remove_tree(transaction), "the next start removes it");
+  return done;
+}
+
+Result<void> remove_abandoned_documentation_transactions() {
+  TRY(const auto root, documentation_root_folder());
+  const auto staging = root / documentation_staging_name, states = root / documentation_states_name;
+  TRY(const bool exists, has_community_subdirectory(root, staging));
+  TRY(const auto transactions, exists ? list_folder(staging) : std::vector<FolderEntry>());
+  if (transactions.empty()) return {};
+  // A transaction's name does not tell its lock. Its install has ended once each lock was free after the listing.
+  for (const auto& state : list_folder(states).value_or(std::vector<FolderEntry>()))
+    TRY(acquire_operation_lock(states / state.name, "documentation-cleanup"));
+  for (const auto& transaction : transactions) TRY(remove_tree(staging / transaction.name));
+  return {};
 }
 
 }  // namespace hub

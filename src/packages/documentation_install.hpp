@@ -18,4 +18,14 @@ struct DocumentationInstall {
 /// The caller holds the documentation lock of this version.
 Result<void> install_creator_documentation(const DocumentationInstall& install);
 
+/// The documentation step of a bundle install: takes the lock, and installs unless the store holds the same signed
+/// documentation already. Other documentation of this version is refused.
+Result<void> ensure_creator_documentation(const ZipArchive& archive, const CanonicalDocumentationBinding& files,
+                                          const std::string& addon_id, const std::string& version,
+                                          const std::string& archive_sha256);
+
+/// For the start: removes the transaction folders of installs that were killed. Fails, and leaves them, while another
+/// Hub holds a documentation lock.
+Result<void> remove_abandoned_documentation_transactions();
+
 }  // namespace hub

@@ -100,7 +100,7 @@ Result<fs::path> addon_documentation_folder(std::string_view addon_id, std::stri
 
 Result<fs::path> documentation_lock_path(std::string_view addon_id, std::string_view version) {
   TRY(const auto root, documentation_root_folder());
-  return root / ".talvena-state" /
+  return root / documentation_states_name /
          sha256_lower_hex(fmt::format("talvena-documentation-lock-v1{0}{1}{0}{2}", '\0', addon_id, version));
 }
 

@@ -13,6 +13,8 @@ namespace hub {
 inline constexpr std::string_view documentation_manifest_name = ".talvena-documentation.json";
 /// Below the root, for folders on their way in or out.
 inline constexpr std::string_view documentation_staging_name = ".talvena-staging";
+/// Below the root, for the locks.
+inline constexpr std::string_view documentation_states_name = ".talvena-state";
 
 struct InstalledDocumentationFile {
   std::string id, path, role, title, sha256;

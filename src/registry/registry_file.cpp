@@ -114,13 +114,24 @@ Result<NativeRegistry> read_native_registry() {
   return unreadable ? std::move(backup).or_say("Unable to read native install registry backup: ") : backup;
 }
 
-Result<void> write_native_registry(NativeRegistry registry) {
-  auto& document = registry.document;
+std::optional<RegistryRevision> native_registry_revision() {
+  const auto folder = resolve_registry_folder();
+  if (!folder) return std::nullopt;
+  const auto status = inspect(*folder / "installed.json");
+  return status ? std::optional(RegistryRevision{status->size, status->modified}) : std::nullopt;
+}
+
+Result<std::string> serialize_native_registry(NativeRegistryDocument document) {
   document.schema_version = schema;
   document.updated_at = now_rfc3339();
   sort_entries(document.entries);
-  const auto bytes = write_record(document, Layout::indented);
+  auto bytes = write_record(document, Layout::indented);
   if (bytes.size() > limits::registry) return too_large();
+  return bytes;
+}
+
+Result<void> write_native_registry(NativeRegistry registry) {
+  TRY(const auto bytes, serialize_native_registry(std::move(registry.document)));
 
   TRY(const auto folder, resolve_registry_folder());
   TRY(create_folders(folder).or_say("Unable to create native install registry folder: "));
@@ -135,6 +146,14 @@ Result<void> write_native_registry(NativeRegistry registry) {
   auto published = publish();
   if (!published) ignore(remove_file(update), "nobody reads it");
   return published;
+}
+
+Result<void> remove_abandoned_registry_updates() {
+  TRY(const auto folder, resolve_registry_folder());
+  TRY(const auto entries, list_folder(folder));
+  for (const auto& entry : entries)
+    if (entry.name.starts_with("installed.") && entry.name.ends_with(".tmp")) TRY(remove_file(folder / entry.name));
+  return {};
 }
 
 Result<Json> read_bounded_json_file(const fs::path& file, std::size_t max_size, std::string_view label) {

@@ -21,8 +21,23 @@ Result<NativeRegistry> parse_native_registry(std::string_view bytes);
 /// Changes nothing on disk. The backup is read when the file is missing or damaged, never when it can't be opened.
 Result<NativeRegistry> read_native_registry();
 
+/// Tells one state of the file from another without reading it.
+struct RegistryRevision {
+  std::uint64_t size = 0;
+  Instant modified;
+  bool operator==(const RegistryRevision&) const = default;
+};
+/// Nothing when the file is missing or cannot be inspected.
+std::optional<RegistryRevision> native_registry_revision();
+
+/// Refuses what parse_native_registry() would.
+Result<std::string> serialize_native_registry(NativeRegistryDocument document);
+
 /// Writes what was read and then changed: its entries in order, with the present schema and time.
 Result<void> write_native_registry(NativeRegistry registry);
+
+/// For the start: deletes the temporary files of writes that were killed, each as large as the registry.
+Result<void> remove_abandoned_registry_updates();
 
 /// A small JSON file that others may have written: a regular file of at most that size. The label opens each message.
 Result<Json> read_bounded_json_file(const fs::path& file, std::size_t max_size, std::string_view label);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "base/limits.hpp"
 #include "base/path_rules.hpp"
 
 namespace hub {
@@ -43,6 +44,23 @@ Result<std::vector<NativeRegistryEntry>> select_entries(const fs::path& communit
   return entries;
 }
 
+/// The records supersede the same installations anywhere, and in this folder their own packages and `names`.
+void replace_records(std::vector<NativeRegistryEntry>& entries, std::vector<NativeRegistryEntry> records,
+                     const fs::path& community, std::set<std::string> names = {}) {
+  std::set<std::string> ids;
+  for (const auto& record : records) {
+    ids.insert(record.installation_id);
+    names.insert(to_lower(record.package_name));
+  }
+  std::erase_if(entries, [&, key = target_key(community)](const NativeRegistryEntry& old) {
+    return ids.contains(old.installation_id) || (is_on_target(old, key) && names.contains(to_lower(old.package_name)));
+  });
+  for (auto& record : records) {
+    record.target_path = utf8_text(community);
+    entries.push_back(std::move(record));
+  }
+}
+
 }  // namespace
 
 Result<void> change_native_registry(const std::function<Result<bool>(NativeRegistry&)>& change) {
@@ -69,25 +87,29 @@ Result<void> upsert_native_registry_entry(NativeRegistryEntry entry, const fs::p
 Result<void> upsert_bundle_registry_records(std::vector<NativeRegistryEntry> records, const fs::path& community) {
   if (records.empty()) return fail("Bundle registry update has no installation records.");
   return change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
-    replace_bundle_records(registry.document.entries, std::move(records), canonical_or_given(community));
+    replace_records(registry.document.entries, std::move(records), canonical_or_given(community));
     return true;
   });
 }
 
-void replace_bundle_records(std::vector<NativeRegistryEntry>& entries, std::vector<NativeRegistryEntry> records,
-                            const fs::path& community) {
-  std::set<std::string> ids, names;
-  for (const auto& record : records) {
-    ids.insert(record.installation_id);
-    names.insert(to_lower(record.package_name));
-  }
-  std::erase_if(entries, [&, key = target_key(community)](const NativeRegistryEntry& old) {
-    return ids.contains(old.installation_id) || (is_on_target(old, key) && names.contains(to_lower(old.package_name)));
+Result<void> replace_bundle_registry_records(const std::vector<std::string>& package_names,
+                                             std::vector<NativeRegistryEntry> records, const fs::path& community) {
+  if (records.empty()) return fail("Bundle registry replacement has no installation records.");
+  TRY(const auto names, validate_bundle_registry_package_names(package_names));
+  return change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
+    replace_records(registry.document.entries, std::move(records), community, names);
+    return true;
   });
-  for (auto& record : records) {
-    record.target_path = utf8_text(community);
-    entries.push_back(std::move(record));
-  }
+}
+
+Result<void> require_native_registry_room(const NativeRegistryEntry& entry) {
+  // Twice its own size covers the deeper indentation in the file. Only a nearly full registry is read.
+  const auto size = native_registry_revision().value_or(RegistryRevision()).size;
+  if (size + 2 * write_record(entry, Layout::indented).size() <= limits::registry) return {};
+  TRY(auto document, current_registry());
+  replace_records(document.entries, {entry}, entry.target_path);
+  TRY(serialize_native_registry(std::move(document)));
+  return {};
 }
 
 Result<void> remove_native_registry_entry(std::string_view package_name, const fs::path& community) {
@@ -115,11 +137,15 @@ Result<std::vector<NativeRegistryEntry>> capture_bundle_registry_baseline(const 
                         [&](const NativeRegistryEntry& entry) { return names.contains(to_lower(entry.package_name)); });
 }
 
-Result<std::vector<NativeRegistryEntry>> find_registry_entries_for_addon_target(std::string_view addon_id,
-                                                                                const fs::path& community) {
-  return select_entries(
-      community, "Native install registry contains duplicate entries for this add-on target.",
-      [&](const NativeRegistryEntry& entry) { return ascii_case_insensitive_equals(entry.addon_id, addon_id); });
+Result<std::vector<NativeRegistryEntry>> find_registry_entries_for_addon_target(
+    std::string_view addon_id, const fs::path& community, const std::vector<std::string>& also_packages) {
+  std::set<std::string> names;
+  for (const auto& name : also_packages) names.insert(to_lower(name));
+  return select_entries(community, "Native install registry contains duplicate entries for this add-on target.",
+                        [&](const NativeRegistryEntry& entry) {
+                          return ascii_case_insensitive_equals(entry.addon_id, addon_id) ||
+                                 names.contains(to_lower(entry.package_name));
+                        });
 }
 
 Result<std::set<std::string>> validate_bundle_registry_package_names(const std::vector<std::string>& package_names) {

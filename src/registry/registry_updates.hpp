@@ -28,13 +28,16 @@ Result<void> remove_native_registry_entries_for_packages(const std::vector<std::
 /// without a record are left out.
 Result<std::vector<NativeRegistryEntry>> capture_bundle_registry_baseline(const std::vector<std::string>& package_names,
                                                                           const fs::path& community);
-Result<std::vector<NativeRegistryEntry>> find_registry_entries_for_addon_target(std::string_view addon_id,
-                                                                                const fs::path& community);
+/// With the records of `also_packages`, whatever their add-on.
+Result<std::vector<NativeRegistryEntry>> find_registry_entries_for_addon_target(
+    std::string_view addon_id, const fs::path& community, const std::vector<std::string>& also_packages = {});
 
-/// The change of upsert_bundle_registry_records alone, for whoever has more to change in the same write: the records of
-/// retired packages stay.
-void replace_bundle_records(std::vector<NativeRegistryEntry>& entries, std::vector<NativeRegistryEntry> records,
-                            const fs::path& community);
+/// As upsert_bundle_registry_records, and removes the records of all other `package_names` in the same write.
+Result<void> replace_bundle_registry_records(const std::vector<std::string>& package_names,
+                                             std::vector<NativeRegistryEntry> records, const fs::path& community);
+
+/// Fails when the registry would exceed its size limit with this record, whose `target_path` is set.
+Result<void> require_native_registry_room(const NativeRegistryEntry& entry);
 
 /// The names in lower case; each must be valid and there only once.
 Result<std::set<std::string>> validate_bundle_registry_package_names(const std::vector<std::string>& package_names);

@@ -33,4 +33,11 @@ Result<std::string> expected_simulator_process_name(std::string_view simulator_i
   return std::string(name);
 }
 
+Result<void> require_simulator_ready(const std::optional<std::string>& simulator_id) {
+  if (!simulator_id) return fail("Select a simulator before installation.");
+  TRY(const auto running, find_running_simulator_process(*simulator_id));
+  if (running) return fail("simulator_running: Close Microsoft Flight Simulator before installation.");
+  return {};
+}
+
 }  // namespace hub

@@ -15,4 +15,7 @@ Result<std::optional<std::string>> find_running_simulator_process(std::string_vi
 /// The canonical spelling of an observed process name.
 Result<std::string> expected_simulator_process_name(std::string_view simulator_id, std::string_view observed_name);
 
+/// Before an install changes anything: a simulator is selected, and it does not run.
+Result<void> require_simulator_ready(const std::optional<std::string>& simulator_id);
+
 }  // namespace hub

@@ -13,7 +13,9 @@ namespace hub {
 
 class InventedSimulator {
  public:
-  InventedSimulator() { fs::create_directories(community); }
+  explicit InventedSimulator(const fs::path& place = fs::temp_directory_path()) : home(place) {
+    fs::create_directories(community);
+  }
 
   /// Writes the files and an install manifest that lists them. `members` are further members of the manifest.
   void install(const std::string& package, const std::vector<std::string>& files, const std::string& members = "",

@@ -23,7 +23,11 @@
 namespace hub {
 
 /// A tmpfs, where flushing costs nothing.
-inline fs::path memory_folder() { return fs::exists("/dev/shm") ? "/dev/shm" : fs::temp_directory_path(); }
+inline fs::path memory_folder(std::uint64_t room = 1) {
+  return free_space("/dev/shm").value_or(0) >= room ? "/dev/shm" : fs::temp_directory_path();
+}
+/// An install refuses a disk with less than 512 MiB free.
+inline constexpr std::uint64_t install_room = 1 << 30;
 
 /// Polls until the condition holds; false when it has not within 20 seconds.
 inline bool eventually(const std::function<bool()>& condition) {

@@ -1,0 +1,49 @@
+#pragma once
+// What the install and the uninstall of a bundle share: the locks, the recovery under them, and the two ways in which a
+// journalled change ends.
+
+#include <functional>
+
+#include "library/bundle_journal.hpp"
+#include "operations/operation_lock.hpp"
+
+namespace hub {
+
+/// Ordered by lower-cased name, without names that differ in ASCII letter case alone.
+std::vector<std::string> sorted_package_names(std::vector<std::string> names);
+
+class BundleOperation {
+ public:
+  /// Takes the bundle's lock. `kind` is a journal_kind.
+  static Result<BundleOperation> begin(const fs::path& community, const std::string& addon_id,
+                                       const std::string& operation_id, std::string_view kind);
+
+  /// The packages of an interrupted operation on this bundle, if there is one.
+  Result<std::vector<std::string>> interrupted_packages() const;
+  Result<void> lock_packages(const std::vector<std::string>& names);
+  /// Finishes or undoes what was interrupted: first the bundle, then each locked package.
+  Result<void> recover() const;
+
+  /// Writes the journal at "prepared", runs `change` and commits; the folders that were moved aside are deleted then.
+  /// When `change` or the commit fails, folders and registry are put back.
+  Result<void> commit(const std::function<Result<void>()>& change);
+  /// Writes the journal at this stage, for `change`.
+  Result<void> reach(std::string_view stage);
+
+  const fs::path community;
+  BundleOperationJournal journal;  // the caller adds the entries and the baseline before commit()
+
+ private:
+  BundleOperation(fs::path target, fs::path folder, OperationLock lock)
+      : community(std::move(target)), folder_(std::move(folder)), lock_(std::move(lock)) {}
+
+  bool is_install() const { return journal.operation_kind == journal_kind::install; }
+  Result<void> roll_back() const;
+  Result<void> finish() const;
+
+  fs::path folder_;
+  OperationLock lock_;
+  std::vector<LockedPackage> packages_;
+};
+
+}  // namespace hub

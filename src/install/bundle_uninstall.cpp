@@ -1,0 +1,103 @@
+#include "install/bundle_uninstall.hpp"
+
+#include <algorithm>
+#include <set>
+
+#include "base/path_rules.hpp"
+#include "install/bundle_operation.hpp"
+#include "install/package_folders.hpp"
+#include "install/package_uninstall.hpp"
+#include "install/user_files.hpp"
+#include "operations/managed_folder.hpp"
+#include "registry/install_manifest.hpp"
+#include "registry/registry_updates.hpp"
+
+namespace hub {
+namespace {
+
+struct InstalledBundle {
+  std::string addon_id;
+  std::vector<std::string> package_names;
+};
+
+std::optional<Json> manifest_of(const fs::path& community, const std::string& package_name) {
+  return read_optional_json_document(community / package_name / install_manifest_name);
+}
+
+Result<InstalledBundle> read_installed_bundle(const fs::path& community, const std::string& package_name,
+                                              const std::optional<std::string>& installation_id) {
+  const auto manifest = manifest_of(community, package_name);
+  if (!manifest) return fail("Bundle install manifest is unavailable.");
+  if (installation_id && installation_id != read_manifest_installation_id(&*manifest))
+    return fail("The requested installation identity does not match this bundle target.");
+  const auto* addon_id = manifest->find<std::string>("id");
+  if (!addon_id) return fail("Bundle install manifest has no add-on identity.");
+  const auto* listed = manifest->find<Json::Array>("bundlePackageNames");
+  if (!listed) return fail("Install manifest does not describe a bundle.");
+  std::vector<std::string> names;
+  for (const auto& element : *listed) {
+    if (!element.if_text()) return fail("Bundle package name must be a string.");
+    TRY(auto name, validate_package_name(*element.if_text()));
+    names.push_back(std::move(name));
+  }
+  names = sorted_package_names(std::move(names));
+  if (std::ranges::find(names, package_name) == names.end())
+    return fail("Bundle package list does not include the requested package.");
+  return InstalledBundle{*addon_id, std::move(names)};
+}
+
+/// The package stands in the folder, and its own manifest describes the same bundle.
+Result<void> check_member(const fs::path& community, const InstalledBundle& bundle, const std::string& name) {
+  TRY(const bool present, has_community_subdirectory(community, community / name));
+  if (!present) return fail("Bundle package is missing before uninstall: {}.", name);
+  const auto manifest = manifest_of(community, name);
+  if (!manifest) return fail("Bundle package manifest is missing: {}.", name);
+  const auto* listed = manifest->find<Json::Array>("bundlePackageNames");
+  if (!listed) return fail("Bundle package manifest is incomplete: {}.", name);
+  std::set<std::string> own, expected;
+  for (const auto& element : *listed)
+    if (element.if_text()) own.insert(to_lower(*element.if_text()));
+  for (const auto& member : bundle.package_names) expected.insert(to_lower(member));
+  const auto* addon_id = manifest->find<std::string>("id");
+  if (own != expected || !addon_id || *addon_id != bundle.addon_id)
+    return fail("Bundle package binding differs for {}.", name);
+  return {};
+}
+
+Result<void> stage_bundle_uninstall(BundleOperation& operation) {
+  for (auto& entry : operation.journal.entries) {
+    const auto package = operation.community / entry.package_name, aside = operation.community / entry.staging_name;
+    TRY(move_no_replace(package, aside).or_say("Unable to stage bundle uninstall: "));
+    TRY(recreate_bundle_folder(aside, package, entry.package_name));
+    entry.deployed = true;
+    TRY(operation.reach(journal_stage::moving_managed_files));
+  }
+  return remove_native_registry_entries_for_packages(package_names(operation.journal.entries), operation.community);
+}
+
+}  // namespace
+
+Result<void> uninstall_bundle_package(const fs::path& community_folder, const std::string& package_name,
+                                      const std::optional<std::string>& installation_id) {
+  TRY(const auto community, resolve_community_folder(community_folder));
+  TRY(validate_package_name(package_name));
+  if (read_adopted_addon_id(community / package_name))
+    return uninstall_package(community, package_name, installation_id);
+  TRY(const auto bundle, read_installed_bundle(community, package_name, installation_id));
+
+  TRY(auto operation,
+      BundleOperation::begin(community, bundle.addon_id, make_operation_id("uninstall-bundle", bundle.addon_id),
+                             journal_kind::uninstall));
+  TRY(operation.lock_packages(bundle.package_names));
+  TRY(operation.recover());
+
+  TRY(operation.journal.registry_baseline, capture_bundle_registry_baseline(bundle.package_names, community));
+  for (const auto& name : bundle.package_names) {
+    TRY(check_member(community, bundle, name));
+    TRY(auto aside, reserve_folder_name(community, uninstall_prefix, name));
+    operation.journal.entries.push_back({.package_name = name, .staging_name = std::move(aside)});
+  }
+  return operation.commit([&] { return stage_bundle_uninstall(operation); });
+}
+
+}  // namespace hub

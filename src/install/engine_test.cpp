@@ -1,0 +1,291 @@
+// The pipelines with a handed-in authorisation, which needs no network.
+
+#include <gmock/gmock.h>
+
+#include "install/adoption.hpp"
+#include "install/bundle_uninstall.hpp"
+#include "install/package_uninstall.hpp"
+#include "operations/operation_journal.hpp"
+#include "support/install_examples.hpp"
+#include "support/installed_examples.hpp"
+#include "support/ordinary_user.hpp"
+
+namespace hub {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+const std::string single = "example-scenery";
+
+template <class T>
+std::string outcome(const Result<T>& done) {
+  return done ? "" : done.error().message;
+}
+
+class Engine : public testing::Test {
+ protected:
+  std::string install(const TestPackage& package, const Application* application = nullptr) {
+    return outcome(CachedExample(package).install(community, application));
+  }
+  std::string adopt(const std::string& name) {
+    return outcome(adopt_existing_addon({.addon_id = bundle_1.identity.addon_id,
+                                         .version = "0.9",
+                                         .package_name = name,
+                                         .target_token = simulator.token}));
+  }
+
+  /// The text files in Community, and the temporary folders.
+  Files texts() const {
+    auto found = everything_in(community);
+    std::erase_if(found, [](const auto& file) { return !file.first.ends_with(".txt") && file.first[0] != '.'; });
+    return found;
+  }
+  Json manifest_of(const std::string& name) const {
+    return read_optional_json_document(community / name / install_manifest_name).value();
+  }
+  void edit_manifest(const std::string& name, std::string_view from, std::string_view to) const {
+    const auto file = community / name / install_manifest_name;
+    auto text = read_file(file, 1 << 20).value();
+    put_file(file, text.replace(text.find(from), from.size(), to));
+  }
+
+  const InventedSimulator simulator{memory_folder(install_room)};
+  const fs::path& community = simulator.community;
+  const TestPackage single_1 = single_package("1.0.0", {{"a.txt", "1"}}),
+                    single_2 = single_package("2.0.0", {{"a.txt", "2"}, {"new.txt", "2"}}),
+                    bundle_1 = bundle_package("1.0.0", {{"A", {{"a.txt", "1"}}}, {"C", {{"c.txt", "1"}}}}),
+                    bundle_2 =
+                        bundle_package("2.0.0", {{"A", {{"a.txt", "2"}, {"new.txt", "2"}}}, {"B", {{"b.txt", "2"}}}});
+};
+
+TEST_F(Engine, ManifestsHaveTheirKeysInOrderAndRebuildTheRegistry) {
+  simulator.write("adopted/a.txt", "");
+  ASSERT_EQ(install(single_1) + install(bundle_1), "");
+  ASSERT_EQ(adopt("adopted"), "");
+  for (const auto& [name, count] : {std::pair(single, 27u), {"A", 29u}, {"adopted", 20u}}) {
+    const auto manifest = manifest_of(name);
+    EXPECT_EQ(manifest.if_object()->size(), count) << name;
+    EXPECT_TRUE(std::ranges::is_sorted(*manifest.if_object(), {}, &Json::Member::key)) << name;
+  }
+  const auto registry = read_native_registry().value();
+  ASSERT_EQ(registry.document.entries.size(), 4u);
+  for (const auto& stored : registry.document.entries) {
+    auto rebuilt = registry_entry_from_install_manifest({community, "Community", stored.target_token, "msfs-2024"},
+                                                        stored.package_name, manifest_of(stored.package_name))
+                       .value();
+    rebuilt.checked_at = stored.checked_at;
+    rebuilt.integrity_state = stored.package_name == "adopted" ? "unknown" : "current";
+    EXPECT_EQ(write_record(rebuilt), write_record(stored));
+  }
+}
+
+TEST_F(Engine, InstallsAgainOverTheUsersFilesThatAnUninstallLeft) {
+  ASSERT_EQ(install(single_1), "");
+  simulator.write(single + "/NEW.txt", "mine");
+  ASSERT_EQ(outcome(uninstall_package(community, single, {})), "");
+  EXPECT_EQ(install(single_2), "Update would overwrite unmanaged user file: NEW.txt.");
+  EXPECT_EQ(install(single_1), "");
+  EXPECT_EQ(texts(), (Files{{single + "/a.txt", "1"}, {single + "/NEW.txt", "mine"}}));
+}
+
+TEST_F(Engine, AnAdoptionCoversEveryFolderOfItsBundle) {
+  for (const auto* path : {"A/a.txt", "A/mine.txt", "C/c.txt", "C/mine.txt"}) simulator.write(path, "by hand");
+  EXPECT_EQ(install(bundle_1), "Update would overwrite unmanaged user file: a.txt.");
+  ASSERT_EQ(adopt("C"), "");
+  EXPECT_EQ(install(bundle_1), "");
+  EXPECT_EQ(texts(), (Files{{"A/a.txt", "1"}, {"A/mine.txt", "by hand"}, {"C/c.txt", "1"}, {"C/mine.txt", "by hand"}}));
+}
+
+TEST_F(Engine, DropsAManifestThatCameWithThePayload) {
+  for (const auto& [version, name] : {std::pair("1.0.0", "talvena-install.json"), {"2.0.0", "Talvena-Install.JSON"}}) {
+    ASSERT_EQ(
+        install(single_package(version, {{name, "{}"}})) + install(bundle_package(version, {{"A", {{name, "{}"}}}})),
+        "");
+    const auto registry = read_native_registry().value();
+    for (const auto& entry : registry.document.entries) {
+      const auto& package = entry.package_name;
+      EXPECT_THAT(entry.managed_files,
+                  ElementsAre(package + "/layout.json", package + "/manifest.json", package + "/talvena-install.json"));
+      EXPECT_EQ(entry.managed_file_inventory.size(), 2u);
+      EXPECT_EQ(everything_in(community / package).size(), 3u);
+    }
+  }
+}
+
+TEST_F(Engine, KeepsWhatTheUserChangesWhileAnUpdateIsPrepared) {
+  for (const auto& [old_version, new_version, name] :
+       {std::tuple(single_1, single_2, single), {bundle_1, bundle_2, "A"}}) {
+    ASSERT_EQ(install(old_version), "");
+    for (const auto* file : {"edited.txt", "deleted.txt"}) simulator.write(fs::path(name) / file, "before");
+    const auto folder = community / name;
+
+    auto expected = texts();
+    expected[name + "/new.txt"] = "mine";
+    const auto collide = on_stage("deploy", [&] { put_file(folder / "new.txt", "mine"); });
+    EXPECT_EQ(install(new_version, &collide), "Update would overwrite unmanaged user file: new.txt.");
+    EXPECT_EQ(texts(), expected);
+
+    fs::remove(folder / "new.txt");
+    const auto edit = on_stage("deploy", [&] {
+      put_file(folder / "edited.txt", "after");
+      put_file(folder / "added.txt", "after");
+      fs::remove(folder / "deleted.txt");
+    });
+    EXPECT_EQ(install(new_version, &edit), "");
+    auto found = everything_in(folder);
+    std::erase_if(found, [](const auto& file) { return file.first.ends_with(".json"); });
+    EXPECT_EQ(found, (Files{{"a.txt", "2"}, {"added.txt", "after"}, {"edited.txt", "after"}, {"new.txt", "2"}}));
+  }
+}
+
+TEST_F(Engine, ARefusedInstallChangesNothing) {
+  ASSERT_EQ(install(single_1) + install(bundle_1), "");
+  auto incomplete = single_2;
+  incomplete.installation.insert(incomplete.installation.find(R"("manifest.json")"),
+                                 R"("z.bgl", "A.TXT", "b/c.bgl", )");
+  fs::create_directory(community / "rival");
+  fs::create_directory_symlink(community / "rival", community / "linked");
+  const auto before = everything_in(community);
+  const struct {
+    const TestPackage& package;
+    std::function<void(CachedExample&)> spoil;
+    std::string refusal;
+  } cases[] = {
+      {single_2, [](auto& e) { e.request.package_name = "../up"; }, "Invalid package name."},
+      {single_2, [](auto& e) { e.request.download_url.reset(); }, "No downloadable archive is linked to this addon."},
+      {single_2, [](auto& e) { e.request.checksum[0] = 'S'; }, "Missing package SHA-256."},
+      {single_2, [](auto& e) { e.request.package_name = "linked"; }, "Community subdirectory must be a real directory"},
+      {single_2, [](auto& e) { e.authorization.package_byte_size = 5; },
+       "Signed package size mismatch. Expected 5, got"},
+      {incomplete, [](auto&) {}, "Archive is missing required file(s): z.bgl, b/c.bgl."},
+      {bundle_2,
+       [](auto& e) {
+         e.authorization.conflicts = {{"rival", "Warning", "warning", ""},
+                                      {"linked", "Link", "error", ""},
+                                      {"RIVAL", "Other case", "error", ""},
+                                      {"rival", "Rival", "error", "Why."}};
+       },
+       "Blocking signed conflict detected: Rival (rival). Why."},
+      {bundle_2, [](auto& e) { e.request.format_version.reset(); },
+       "Multi-package installation requires an explicit package profile."},
+      {bundle_2, [](auto& e) { e.request.format_version = "TVPKG-2"; },
+       "The bundle installer only accepts package profiles v2."},
+  };
+  for (const auto& [package, spoil, refusal] : cases) {
+    CachedExample example(package);
+    spoil(example);
+    const auto refused = example.install(community);
+    ASSERT_FALSE(refused) << refusal;
+    EXPECT_THAT(refused.error().message, StartsWith(refusal));
+    EXPECT_EQ(everything_in(community), before) << refusal;
+  }
+}
+
+TEST_F(Engine, ADiskThatFillsMeanwhileLeavesTheOldVersion) {
+  as_ordinary_user([&] {
+    SmallDisk packages(community, 513 << 20), data(simulator.home / "local");
+    ASSERT_EQ(install(single_1) + install(bundle_1), "");
+    for (const auto& name : {single, std::string("C")}) simulator.write(name + "/mine.txt", "mine");
+    const auto before = everything_in(community);
+    const auto expect_no_space = [&](const TestPackage& package, const Application& application) {
+      EXPECT_EQ(classify_operation_error(install(package, &application)).code, "insufficient_disk_space");
+      EXPECT_EQ(everything_in(community), before);
+    };
+    for (const auto& package : {single_2, bundle_2}) {
+      expect_no_space(package, on_stage("deploy", [&] { data.fill(); }));
+      data.free();
+    }
+    // The bundle runs out of space under its journal, when it copies the user's file of the retired package.
+    expect_no_space(bundle_2, on_stage("deploy", [&] { packages.fill(); }));
+    expect_no_space(single_2, on_stage("none", {}));
+    packages.free();
+    expect_no_space(single_2, on_stage("manifest", [&] { packages.fill(); }));
+  });
+}
+
+TEST_F(Engine, SucceedsWhenABackupCannotBeDeleted) {
+  as_ordinary_user([&] {
+    const auto quarantined = [&] { return list_folder(community.parent_path() / "_talvena-quarantine")->size(); };
+    ASSERT_EQ(install(single_1) + install(bundle_1), "");
+    const auto with_busy_folder = [&](const std::string& name, const auto& operation) {
+      const Mount busy(community / name / "busy");
+      EXPECT_EQ(operation(), "");
+    };
+    with_busy_folder(single, [&] { return install(single_2); });
+    with_busy_folder("A", [&] { return install(bundle_2); });
+    with_busy_folder("B", [&] { return outcome(uninstall_bundle_package(community, "A", {})); });
+    EXPECT_EQ(quarantined(), 3u);
+    EXPECT_EQ(texts(), (Files{{single + "/a.txt", "2"}, {single + "/new.txt", "2"}}));
+  });
+}
+
+TEST_F(Engine, OtherDocumentationOfTheSameVersionRollsTheBundleBack) {
+  ASSERT_EQ(install(bundle_1), "");
+  const auto before = everything_in(community);
+  const auto records = read_native_registry().value().document.entries;
+  EXPECT_EQ(install(bundle_package("1.0.0", {{"A", {{"a.txt", "other"}}}})),
+            "Creator documentation for this add-on version already exists with a different signed identity.");
+  EXPECT_EQ(everything_in(community), before);
+  EXPECT_EQ(read_native_registry().value().document.entries, records);
+}
+
+TEST_F(Engine, RetiresOnlyItsOwnInstallation) {
+  ASSERT_EQ(install(bundle_1), "");
+  edit_manifest("C", R"("installationId": ")", R"("installationId": "other)");
+  EXPECT_EQ(install(bundle_2), "Refusing to retire bundle package with a different local identity: C.");
+  fs::remove_all(community / "C");
+  EXPECT_EQ(install(bundle_2), "");
+  EXPECT_EQ(read_native_registry().value().document.entries.back().package_name, "B");
+}
+
+TEST_F(Engine, UninstallsOnlyTheNamedInstallationAndOnlyItsFiles) {
+  ASSERT_EQ(install(single_package("1.0.0", {{"deep/café.txt", "1"}, {"gone.txt", "1"}, {"z.txt", "1"}})), "");
+  const auto folder = community / single;
+  const auto id = *manifest_of(single).find<std::string>("installationId");
+  EXPECT_EQ(outcome(uninstall_package(community, single, "other")),
+            "The requested installation identity does not match this package target.");
+
+  fs::remove(folder / "gone.txt");
+  fs::rename(folder / "deep/café.txt", folder / "deep/Cafe\u0301.txt");
+  fs::remove(folder / "z.txt");
+  simulator.write(single + "/z.txt/mine.txt", "mine");
+  edit_manifest(single, "installationId", "derived");
+  const auto before = everything_in(community);
+  EXPECT_EQ(outcome(uninstall_package(community, single, id)),
+            "Refusing to uninstall unsupported managed entry: z.txt.");
+  EXPECT_EQ(everything_in(community), before);
+
+  fs::remove_all(folder / "z.txt");
+  EXPECT_EQ(outcome(uninstall_package(community, single, id)), "");
+  EXPECT_THAT(everything_in(community), IsEmpty());
+  EXPECT_EQ(outcome(uninstall_package(community, single, "gone already")), "");
+}
+
+TEST_F(Engine, UninstallsNothingOfABundleThatIsNotWhole) {
+  const auto edit = [&](const char* name, const char* from, const char* to) {
+    return [=, this] { edit_manifest(name, from, to); };
+  };
+  const std::pair<std::function<void()>, std::string_view> cases[] = {
+      {edit("A", "{", ""), "Bundle install manifest is unavailable."},
+      {edit("A", "bundlePackageNames", "x"), "Install manifest does not describe a bundle."},
+      {edit("A", R"("A",)", R"("a",)"), "Bundle package list does not include the requested package."},
+      {edit("A", R"("A",)", R"("A", "../up",)"), "Invalid package name."},
+      {[&] { fs::remove_all(community / "C"); }, "Bundle package is missing before uninstall: C."},
+      {edit("C", "{", ""), "Bundle package manifest is missing: C."},
+      {edit("C", R"("A",)", ""), "Bundle package binding differs for C."},
+      {edit("C", R"("id": ")", R"("id": "other)"), "Bundle package binding differs for C."},
+  };
+  for (const auto& [spoil, refusal] : cases) {
+    for (const auto* name : {"A", "C"}) fs::remove_all(community / name);
+    ASSERT_EQ(install(bundle_1), "");
+    spoil();
+    const auto before = everything_in(community);
+    EXPECT_EQ(outcome(uninstall_bundle_package(community, "A", {})), refusal);
+    EXPECT_EQ(everything_in(community), before) << refusal;
+  }
+}
+
+}  // namespace
+}  // namespace hub

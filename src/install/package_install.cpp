@@ -1,0 +1,146 @@
+#include "install/package_install.hpp"
+
+#include <unordered_set>
+
+#include <fmt/ranges.h>
+
+#include "base/path_rules.hpp"
+#include "install/manifest_writer.hpp"
+#include "install/package_folders.hpp"
+#include "install/user_files.hpp"
+#include "operations/managed_files.hpp"
+#include "operations/operation_history.hpp"
+#include "operations/package_recovery.hpp"
+#include "operations/quarantine_folder.hpp"
+#include "packages/simulator_layout.hpp"
+#include "registry/registry_updates.hpp"
+#include "simulators/target_selection.hpp"
+
+namespace hub {
+namespace {
+
+/// Letter case is ignored, as the simulator ignores it.
+Result<void> require_files(const std::vector<std::string>& required, const std::string& package_name,
+                           const ManagedFileInventory& inventory) {
+  std::unordered_set<std::string> present;
+  for (const auto& file : inventory) present.insert(collision_key(file.path));
+  auto missing = required;
+  std::erase_if(missing, [&](const auto& path) { return present.contains(collision_key(package_name + '/' + path)); });
+  if (missing.empty()) return {};
+  return fail("Archive is missing required file(s): {}.", fmt::format("{}", fmt::join(missing, ", ")));
+}
+
+/// Unpacks and checks the package, and adds its manifest.
+Result<NativeRegistryEntry> stage_package(InstallRun& run, const fs::path& staging) {
+  const auto& name = run.request.package_name;
+  run.installed_at = now_rfc3339();
+  TRY(auto package, open_archive(run));
+  TRY(auto extracted,
+      extract_validated_package(package, staging, name, run.authorization, run.logical_target, run.reporter));
+  TRY(const auto required, check_required_file_paths(run.authorization.required_files));
+  TRY(validate_msfs_package_layout(staging, run.request.version, extracted.signed_inventory()));
+
+  TRY(begin_stage(run, {.stage = "verify", .progress = 90, .message = "Verification des fichiers"}));
+  TRY(require_files(required, name, extracted.inventory));
+
+  TRY(begin_stage(run, {.stage = "manifest", .progress = 92, .message = "Ecriture du manifeste"}));
+  TRY(auto entry, record_extracted_package(run, name, staging, std::move(extracted.inventory)));
+  TRY(write_package_manifest(staging, run, entry, required));
+  return entry;
+}
+
+/// Swaps the staging folder in for the package folder, under the package's journal.
+class Deployment {
+ public:
+  Deployment(const InstallRun& run, const LockedPackage& locked, const fs::path& staging)
+      : community_(run.community),
+        package_(run.community / locked.name),
+        staging_(staging),
+        state_(locked.operation_folder),
+        journal_{.operation_id = run.reporter.operation_id(),
+                 .operation_kind = journal_kind::install,
+                 .package_name = locked.name,
+                 .staging_name = staging.filename()} {}
+
+  Result<void> run(UserFileCarrier& user_files) {
+    TRY(journal_.backup_name, reserve_backup_name(community_, journal_.package_name));
+    if (journal_.backup_name) backup_ = community_ / *journal_.backup_name;
+    if (auto cleared = clear_place(user_files); !cleared) {
+      ignore(recover_interrupted_operation(community_, journal_.package_name, state_), "the journal stays for later");
+      return cleared;
+    }
+    if (const auto moved = move_no_replace(staging_, package_); !moved) return roll_back(moved.error().message);
+    return finish();
+  }
+
+ private:
+  Result<void> reach(std::string_view stage) { return advance_operation_journal(state_, journal_, stage); }
+
+  Result<void> clear_place(UserFileCarrier& user_files) {
+    TRY(reach(journal_stage::prepared));
+    if (backup_) {
+      TRY(move_no_replace(package_, *backup_).or_say("Unable to move previous package to backup: "));
+      TRY(reach(journal_stage::backup_created));
+      TRY(user_files.catch_up(*backup_));
+    }
+    return reach(journal_stage::deploying);
+  }
+
+  Result<void> roll_back(const std::string& cause) {
+    if (const auto undone = discard_failed_deploy(package_, backup_, staging_); !undone)
+      return fail("Unable to deploy package folder: {}. Rollback also failed: {}", cause, undone.error().message);
+    ignore(end_operation_journal(state_, journal_, "rolled-back"), "the next recovery finds nothing to undo");
+    return fail("Unable to deploy package folder: {}", cause);
+  }
+
+  Result<void> finish() {
+    ignore(reach(journal_stage::deployed), "recovery goes by the manifest that is now in place");
+    if (backup_) TRY(dispose_of_backups(community_, {*backup_}));
+    return end_operation_journal(state_, journal_, "completed");
+  }
+
+  const fs::path community_, package_, staging_, state_;
+  std::optional<fs::path> backup_;
+  DurableOperationJournal journal_;
+};
+
+}  // namespace
+
+Result<NativeRegistryEntry> install_single_package(InstallAddonRequest request, InstallProgressReporter& reporter,
+                                                   std::optional<SignedInstallAuthorization> authorization) {
+  InstallRun run(std::move(request), reporter, std::move(authorization));
+  const auto& name = run.request.package_name;
+  TRY(run.logical_target, logical_target_for_folder(run.request.target_simulator_id, run.request.target_path));
+  TRY(authorize_install(run));
+  TRY(begin_stage(run, {.stage = "prepare", .progress = 3, .message = "Preparation"}));
+  TRY(check_request(run));
+
+  TRY(begin_stage(run, {.stage = "prepare", .progress = 6, .message = "Verification du dossier cible"}));
+  TRY(open_community_folder(run));
+  TRY(check_destination(run, name));
+  TRY(const auto locked, lock_packages_in_order(run.community, {name}, reporter.operation_id()));
+  TRY(guard_packages(run, {name}));
+  TRY(recover_packages(run.community, locked));
+
+  TRY(fetch_archive(run));
+  TRY(begin_stage(run, {.stage = "extract",
+                        .progress = 64,
+                        .message = "Preparation extraction",
+                        .total_bytes = run.archive->size_bytes,
+                        .cache_hit = run.archive->cache_hit}));
+  TRY(const auto commit_slot, acquire_public_install_commit_slot(run.is_public, reporter));
+  TRY(const auto staging, StagingFolder::create(run.community, name, "Unable to create staging folder: "));
+  TRY(auto entry, stage_package(run, staging.path()));
+  TRY(require_native_registry_room(entry));
+  UserFileCarrier user_files(name, staging.path(), entry.managed_files);
+  TRY(user_files.carry_over(run.community));
+
+  TRY(begin_stage(run, {.stage = "deploy", .progress = 94, .message = "Deploiement"}));
+  TRY(flush_and_confirm(run));
+  TRY(Deployment(run, locked.front(), staging.path()).run(user_files));
+  emit_install_progress(
+      reporter, {.stage = "done", .progress = 99, .message = "Installation finalisee", .cache_hit = entry.cache_hit});
+  return entry;
+}
+
+}  // namespace hub

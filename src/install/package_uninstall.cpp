@@ -1,0 +1,128 @@
+#include "install/package_uninstall.hpp"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "base/path_rules.hpp"
+#include "install/package_folders.hpp"
+#include "operations/managed_folder.hpp"
+#include "operations/operation_history.hpp"
+#include "operations/package_recovery.hpp"
+#include "operations/quarantine_folder.hpp"
+#include "packages/documentation.hpp"
+#include "registry/install_manifest.hpp"
+#include "registry/registry_updates.hpp"
+
+namespace hub {
+namespace {
+
+/// Older manifests hold no installation id, which is derived then.
+std::optional<std::string> manifest_installation_identity(const fs::path& community, const std::string& package_name) {
+  const auto manifest = read_optional_json_document(community / package_name / install_manifest_name);
+  if (!manifest) return std::nullopt;
+  if (auto written = read_manifest_installation_id(&*manifest)) return written;
+  const auto* addon_id = manifest->find<std::string>("id");
+  return addon_id ? std::optional(derive_installation_id(*addon_id, utf8_text(community), package_name)) : std::nullopt;
+}
+
+/// The managed files that are still there, as the disk spells them; the deepest first, so that the manifest stays long.
+Result<std::vector<std::string>> find_managed_files(const fs::path& package, const std::string& package_name) {
+  TRY(const auto managed, read_managed_file_manifest(package, package_name));
+  std::vector<std::string> found, elsewhere;
+  for (const auto& path : managed) {
+    TRY(const bool exists, path_exists(package / path).or_say("Unable to inspect managed file: "));
+    (exists ? found : elsewhere).push_back(path);
+  }
+  if (!elsewhere.empty()) {  // deleted, or respelled by a copy through another file system
+    std::unordered_map<std::string, std::string> spellings;
+    for (auto& file : inventory_managed_package_folder(package).value_or(std::vector<PackageFile>()))
+      spellings.emplace(to_lower(file.path), std::move(file.on_disk));
+    for (const auto& path : elsewhere)
+      if (const auto spelled = spellings.find(to_lower(path)); spelled != spellings.end())
+        found.push_back(spelled->second);
+  }
+  std::ranges::stable_sort(found, std::greater(), [](const auto& path) { return std::ranges::count(path, '/'); });
+  return found;
+}
+
+/// Moves the managed files into a rollback folder, commits, and only then deletes them, under the package's journal.
+class Removal {
+ public:
+  Removal(const fs::path& community, const LockedPackage& locked, const std::string& operation_id,
+          const std::string& rollback_name)
+      : community_(community),
+        package_(community / locked.name),
+        rollback_(community / rollback_name),
+        state_(locked.operation_folder),
+        journal_{.operation_id = operation_id,
+                 .operation_kind = journal_kind::uninstall,
+                 .package_name = locked.name,
+                 .backup_name = rollback_name} {}
+
+  Result<void> run(const std::vector<std::string>& files) {
+    if (auto committed = move_out(files); !committed) {
+      ignore(recover_interrupted_operation(community_, journal_.package_name, state_), "the journal stays for later");
+      return committed;
+    }
+    ignore(remove_empty_package_directories(package_), "empty folders do no harm");
+    TRY(dispose_of_backups(community_, {rollback_}));
+    return end_operation_journal(state_, journal_, "completed");
+  }
+
+ private:
+  Result<void> move_out(const std::vector<std::string>& files) {
+    TRY(advance_operation_journal(state_, journal_, journal_stage::moving_managed_files));
+    TRY(create_folders(rollback_).or_say("Unable to create uninstall rollback folder: "));
+    fs::path checked_parent;  // files of one folder follow each other
+    for (const auto& path : files) {
+      const auto source = package_ / path, destination = rollback_ / path;
+      TRY(const auto status, inspect(source).or_say("Unable to inspect managed file: "));
+      if (status.kind != EntryKind::file) return fail("Refusing to uninstall unsupported managed entry: {}.", path);
+      if (source.parent_path() != checked_parent) {
+        checked_parent = source.parent_path();
+        TRY(resolve_community_subdirectory(package_, checked_parent));
+        TRY(create_managed_directory(rollback_, destination.parent_path()));
+      }
+      if (const auto moved = move_no_replace_unflushed(source, destination); !moved)
+        return roll_back(moved.error().message);
+    }
+    TRY(flush_volume(community_).or_say("Unable to flush moved managed files: "));
+    return advance_operation_journal(state_, journal_, journal_stage::committed);
+  }
+
+  Result<void> roll_back(const std::string& cause) {
+    if (const auto undone = restore_managed_files_from_backup(rollback_, package_); !undone)
+      return fail("Unable to move managed file: {}. Rollback also failed: {}", cause, undone.error().message);
+    if (remove_tree(rollback_))
+      ignore(end_operation_journal(state_, journal_, "rolled-back"), "the next recovery finds nothing to undo");
+    return fail("Unable to move managed file during uninstall: {}", cause);
+  }
+
+  const fs::path community_, package_, rollback_, state_;
+  DurableOperationJournal journal_;
+};
+
+}  // namespace
+
+Result<void> uninstall_package(const fs::path& community_folder, const std::string& package_name,
+                               const std::optional<std::string>& installation_id) {
+  TRY(validate_package_name(package_name));
+  TRY(const auto community, resolve_community_folder(community_folder));
+  const auto operation_id = make_operation_id("uninstall", package_name);
+  TRY(const auto locked, lock_packages_in_order(community, {package_name}, operation_id));
+  TRY(recover_packages(community, locked));
+
+  TRY(const bool present, has_community_subdirectory(community, community / package_name));
+  if (present) {
+    if (installation_id && installation_id != manifest_installation_identity(community, package_name))
+      return fail("The requested installation identity does not match this package target.");
+    TRY(const auto files, find_managed_files(community / package_name, package_name));
+    TRY(const auto rollback_name, reserve_folder_name(community, uninstall_prefix, package_name));
+    TRY(Removal(community, locked.front(), operation_id, rollback_name).run(files));
+  }
+  TRY(remove_native_registry_entry(package_name, community));
+  ignore(remove_unreferenced_documentation(), "what stays is removed another time");
+  return {};
+}
+
+}  // namespace hub
