@@ -50,7 +50,11 @@ const OpenDrawer = () => {
       <p className="note" role="status">
         {operationsSummary(records)}
       </p>
-      <OperationCards records={running} />
+      {running.length > 0 && (
+        <div className="running">
+          <OperationCards records={running} />
+        </div>
+      )}
       {records.length === 0 && !isWaiting && <p>{translate('Aucun téléchargement pour le moment.')}</p>}
       <WaitingQueueSection />
       <Group

@@ -19,6 +19,7 @@ import { Button } from '../../widgets/Button'
 import { Fold } from '../../widgets/Fold'
 import { Icon } from '../../widgets/Icon'
 import { RelativeTime } from '../../widgets/RelativeTime'
+import { useInTurn } from '../../widgets/use-in-turn'
 
 type CardProps = { record: OperationRecord }
 
@@ -125,24 +126,17 @@ const Progress = ({ record, percent }: CardProps & { percent?: number }) => {
 }
 
 const Metrics = ({ record: { transfer, paused } }: CardProps) => {
-  if (!transfer) return null
-  const metrics = transferMetrics(transfer, paused)
+  const metrics = transfer ? transferMetrics(transfer, paused) : []
+  if (metrics.length === 0) return null
   return (
-    <>
-      {metrics.length > 0 && (
-        <dl className="facts metrics-line">
-          {metrics.map(([label, value]) => (
-            <div key={label}>
-              <dt>{label}</dt>
-              <dd>{value}</dd>
-            </div>
-          ))}
-        </dl>
-      )}
-      {transfer.cacheHit && isVerifying(transfer) && (
-        <p className="note outcome">{translate('Fichiers déjà téléchargés · vérification en cours')}</p>
-      )}
-    </>
+    <dl className="facts metrics-line">
+      {metrics.map(([label, value]) => (
+        <div key={label}>
+          <dt>{label}</dt>
+          <dd>{value}</dd>
+        </div>
+      ))}
+    </dl>
   )
 }
 
@@ -165,31 +159,41 @@ const OpenCard = ({ record }: CardProps) => {
         </div>
         {running && <Controls record={record} />}
       </header>
-      <p className="operation-state">
-        {state}
-        {percent !== undefined && (
-          <>
-            <b>{percent} %</b>
-            <small>{translate('de cette étape')}</small>
-          </>
-        )}
-      </p>
-      {running && isInstallKind(record) && <Progress record={record} percent={percent} />}
-      {isAdvancing(record) && <Metrics record={record} />}
+      <div className="operation-progress">
+        <p className="operation-state">
+          {state}
+          {percent !== undefined && (
+            <>
+              <b>{percent} %</b>
+              <small>{translate('de cette étape')}</small>
+            </>
+          )}
+        </p>
+        {running && isInstallKind(record) && <Progress record={record} percent={percent} />}
+        {isAdvancing(record) && <Metrics record={record} />}
+      </div>
+      {isAdvancing(record) && record.transfer?.cacheHit && isVerifying(record.transfer) && (
+        <p className="note outcome">{translate('Fichiers déjà téléchargés · vérification en cours')}</p>
+      )}
       {message !== state && <p className="outcome">{message}</p>}
       <SupportDetail record={record} />
     </article>
   )
 }
 
-/** Memoised: a progress event renders only the card that it is about. */
-export const OperationCard = memo(({ record }: CardProps) =>
+const Card = memo(({ record }: CardProps) =>
   record.status === 'done' || record.status === 'cancelled' ? (
     <FinishedCard record={record} />
   ) : (
     <OpenCard record={record} />
   ),
 )
+
+/** A change of state shows at once. New figures wait for a frame of their own: cards far apart are dear to paint together. */
+export const OperationCard = memo(({ record }: CardProps) => {
+  const state = [stateText(record), record.transfer?.stage, record.canCancel, record.pausePending].join()
+  return <Card record={useInTurn(record, state)} />
+})
 
 export const OperationCards = ({ records }: { records: readonly OperationRecord[] }) =>
   records.map((record) => <OperationCard key={record.id} record={record} />)

@@ -19,7 +19,8 @@ export const WaitingQueueSection = memo(() => {
       </div>
       <ul className="scrolls">
         {pending.map(({ addonName, simulatorLabel }, position) => (
-          <li key={position}>
+          // counted from the end: the queue empties from its head, and the other rows stay as they are
+          <li key={pending.length - position}>
             <span>{addonName}</span>
             <span className="simulator" data-talv-simulator={`msfs${simulatorLabel.match(/\d{4}/)}`}>
               {simulatorLabel}
