@@ -53,7 +53,12 @@ int main(int count, char** arguments) {
           [](std::string_view event, const std::string& payload) {
             print_line(fmt::format("{{\"event\":{},\"payload\":{}}}", write_record(std::string(event)), payload));
           },
-      .exit = [](int status) { std::_Exit(status); }};
+      .exit = [](int status) { std::_Exit(status); },
+      .abort =
+          [](const Failure& why) {
+            std::fputs((why.message + '\n').c_str(), stderr);
+            std::_Exit(1);
+          }};
   {
     Dispatcher dispatcher(all_commands(), application, starts ? start_up : nullptr);
     for (std::string line; std::getline(std::cin, line);) call(dispatcher, line);

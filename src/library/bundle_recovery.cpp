@@ -227,32 +227,42 @@ Result<std::vector<fs::path>> list_bundle_folders(const fs::path& community) {
   return folders;
 }
 
-Result<void> recover_bundles_in(const fs::path& community) {
+/// After a failure, `failed_folder` holds the journal that caused it, if one did.
+Result<void> recover_bundles_in(const fs::path& community, fs::path& failed_folder) {
   TRY(require_real_directory(community, "Community recovery target"));
   TRY(const auto folders, list_bundle_folders(community));
   for (const auto& folder : folders) {
+    failed_folder = folder;
     TRY(const auto journal,
         inspect_if_present(folder / bundle_journal_name).or_say("Unable to inspect bundle recovery journal: "));
     if (journal) TRY(recover_locked_bundle(community, folder));
+  }
+  failed_folder.clear();
+  return {};
+}
+
+Result<void> recover_all_bundles(const std::vector<CommunityTarget>& targets, fs::path& failed_folder) {
+  std::set<fs::path> visited;
+  for (const auto& target : targets) {
+    if (!target.exists) continue;
+    TRY(const auto community, canonical_path(target.path).or_say("Unable to resolve detected Community folder: "));
+    if (visited.insert(community).second) TRY(recover_bundles_in(community, failed_folder));
   }
   return {};
 }
 
 }  // namespace
 
-Result<void> recover_bundles_at_startup() {
-  TRY(const auto targets, detect_community_targets());
-  return recover_interrupted_bundle_operations(targets);
+Result<void> recover_bundles_at_startup(const std::vector<CommunityTarget>& targets) {
+  fs::path folder;
+  auto recovered = recover_all_bundles(targets, folder);
+  if (!recovered && !folder.empty()) recovered.error().message += "\nThe journal is in " + utf8_text(folder);
+  return recovered;
 }
 
 Result<void> recover_interrupted_bundle_operations(const std::vector<CommunityTarget>& targets) {
-  std::set<fs::path> visited;
-  for (const auto& target : targets) {
-    if (!target.exists) continue;
-    TRY(const auto community, canonical_path(target.path).or_say("Unable to resolve detected Community folder: "));
-    if (visited.insert(community).second) TRY(recover_bundles_in(community));
-  }
-  return {};
+  fs::path unused;
+  return recover_all_bundles(targets, unused);
 }
 
 Result<void> recover_bundle_operation(const fs::path& community, const fs::path& bundle_folder) {

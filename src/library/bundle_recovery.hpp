@@ -10,8 +10,8 @@
 
 namespace hub {
 
-/// Before the first command. The Hub does not start when it fails.
-Result<void> recover_bundles_at_startup();
+/// Before the first command. A failure names, on a line of its own, the folder that holds the journal.
+Result<void> recover_bundles_at_startup(const std::vector<CommunityTarget>& targets);
 /// Takes the locks itself, and fails when an operation holds one.
 Result<void> recover_interrupted_bundle_operations(const std::vector<CommunityTarget>& targets);
 

@@ -1,12 +1,14 @@
 #include "operations/package_recovery.hpp"
 
 #include <algorithm>
+#include <set>
 
 #include "base/limits.hpp"
 #include "operations/managed_files.hpp"
 #include "operations/managed_folder.hpp"
 #include "operations/operation_history.hpp"
 #include "operations/operation_journal.hpp"
+#include "operations/operation_lock.hpp"
 #include "operations/quarantine_folder.hpp"
 
 namespace hub {
@@ -79,14 +81,28 @@ Result<void> recover_folders(const fs::path& community, const DurableOperationJo
   return recover_uninstall(folders, journal.stage == journal_stage::committed);
 }
 
-/// A time stamp of 17 digits, a hyphen, and a counter from 0 to 99 as the Hub writes it.
-bool is_stamp_and_counter(std::string_view text) {
+/// The package's name in that of a staging folder, which ends in a time stamp of 17 digits and a counter from 0 to 99.
+std::optional<std::string> package_staged_in(std::string_view name) {
   const auto all_digits = [](std::string_view part) {
-    return std::ranges::all_of(part, [](char c) { return c >= '0' && c <= '9'; });
+    return !part.empty() && std::ranges::all_of(part, [](char c) { return c >= '0' && c <= '9'; });
   };
-  if (text.size() < 19 || text.size() > 20 || text[17] != '-') return false;
-  const auto counter = text.substr(18);
-  return all_digits(text.substr(0, 17)) && all_digits(counter) && (counter.size() == 1 || counter[0] != '0');
+  const auto cut_last_part = [&] {
+    const auto hyphen = name.rfind('-');
+    if (hyphen == name.npos) return std::string_view();
+    return std::exchange(name, name.substr(0, hyphen)).substr(hyphen + 1);
+  };
+  const auto counter = cut_last_part(), stamp = cut_last_part();
+  const auto prefix = fmt::format("{}-", installing_prefix);
+  if (!name.starts_with(prefix) || stamp.size() != 17 || !all_digits(stamp) || !all_digits(counter) ||
+      counter.size() > (counter.starts_with('0') ? 1 : 2))
+    return std::nullopt;
+  return std::string(name.substr(prefix.size()));
+}
+
+Result<void> recover_unless_locked(const fs::path& community, const std::string& package_name) {
+  TRY(const auto folder, package_operation_folder(community, package_name));
+  TRY(const auto lock, acquire_operation_lock(folder, fmt::format("startup-package-recovery-{}", unix_milliseconds())));
+  return recover_interrupted_operation(community, package_name, folder);
 }
 
 }  // namespace
@@ -103,14 +119,26 @@ Result<void> recover_interrupted_operation(const fs::path& community_folder, std
   return remove_stale_install_staging(community_folder, package_name);
 }
 
+Result<void> recover_interrupted_packages(const fs::path& community_folder) {
+  TRY(const auto target_folder, target_operation_folder(community_folder));
+  TRY(const auto states, list_folder(target_folder));
+  TRY(const auto entries, list_folder(community_folder));
+  std::set<std::string> staged;
+  for (const auto& entry : entries)
+    if (auto name = package_staged_in(entry.name)) staged.insert(*std::move(name));
+  // A staging folder without a state folder belongs to the Hub of another profile, whose lock this one cannot see.
+  for (const auto& state : states)
+    if (staged.contains(state.name) || is_present(target_folder / state.name / operation_journal_name))
+      ignore(recover_unless_locked(community_folder, state.name), "the next operation on the package tries again");
+  return {};
+}
+
 Result<void> remove_stale_install_staging(const fs::path& community_folder, std::string_view package_name) {
-  const auto prefix = fmt::format("{}-{}-", installing_prefix, package_name);
   TRY(const auto entries, list_folder(community_folder).or_say("Unable to inspect stale install staging: "));
   for (const auto& entry : entries) {
-    const std::string_view name = entry.name;
-    if (!name.starts_with(prefix) || !is_stamp_and_counter(name.substr(prefix.size()))) continue;
+    if (package_staged_in(entry.name) != package_name) continue;
     if (entry.kind != EntryKind::folder) return fail("Refusing to remove an unexpected stale staging entry.");
-    TRY(remove_tree(community_folder / name).or_say("Unable to remove stale install staging: "));
+    TRY(remove_tree(community_folder / entry.name).or_say("Unable to remove stale install staging: "));
   }
   return {};
 }

@@ -2,23 +2,34 @@
 
 #include <gtest/gtest.h>
 
-#include "support/sandbox.hpp"
+#include "support/ordinary_user.hpp"
 
 namespace hub {
 namespace {
 
 // rename() cannot cross a mount point.
 TEST(QuarantineFolder, LiesInACommunityFolderThatIsADiskOfItsOwn) {
-  const auto disk = memory_folder();
-  if (inspect(disk)->device == inspect(disk.parent_path())->device) GTEST_SKIP() << "no disk of its own";
-  const TemporaryFolder package(disk);
-  put_file(package / "file", "kept");
-  const auto place = move_folder_to_quarantine(disk, package.path().filename().native());
-  ASSERT_TRUE(place) << place.error().message;
-  EXPECT_EQ(place->parent_path(), disk / "_talvena-quarantine");
-  EXPECT_EQ(read_file(*place / "file", 9).value(), "kept");
-  EXPECT_TRUE(remove_tree(*place));
-  ignore(remove_empty_folder(place->parent_path()), "another test may use it");
+  const TemporaryFolder data;
+  as_ordinary_user([&] {
+    const SmallDisk disk(data / "Community");
+    put_file(data / "Community/P/file", "kept");
+    const auto place = move_folder_to_quarantine(data / "Community", "P");
+    ASSERT_TRUE(place) << place.error().message;
+    EXPECT_EQ(place->parent_path(), data / "Community/_talvena-quarantine");
+    EXPECT_EQ(read_file(*place / "file", 9).value(), "kept");
+  });
+}
+
+TEST(QuarantineFolder, TakesABackupWholeWhenItsSuccessorCannotBeFlushed) {
+  const TemporaryFolder data(memory_folder());
+  put_file(data / "Community/.talvena-backup-P-1/file", "kept");
+  set_change_hook([](std::string_view what, const fs::path&) { return what == "flush" ? EIO : 0; });
+  EXPECT_TRUE(dispose_of_backups(data / "Community", {data / "Community/.talvena-backup-P-1"}));
+  set_change_hook(nullptr);
+  const auto kept = list_folder(data / "_talvena-quarantine").value();
+  ASSERT_EQ(kept.size(), 1u);
+  EXPECT_TRUE(kept[0].name.starts_with("talvena-backup-P-1-"));
+  EXPECT_TRUE(is_file(data / "_talvena-quarantine" / kept[0].name / "file"));
 }
 
 }  // namespace

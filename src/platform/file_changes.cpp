@@ -57,9 +57,8 @@ Result<Descriptor> open_below(int folder, const std::string& path, int flags, mo
 /// Some file systems cannot fsync a directory. A real I/O error shows again at the next fsync of a file, and the rename
 /// has happened either way.
 void flush_folder(const fs::path& folder) {
-  report("flush folder", folder);
   const Descriptor opened(::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (opened >= 0) ::fsync(opened);
+  if (opened >= 0 && ::fsync(opened) == 0) report("flush folder", folder);
 }
 
 Result<void> remove_one(int parent, const char* name, const fs::path& path, int flags) {

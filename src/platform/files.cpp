@@ -126,6 +126,8 @@ Result<EntryStatus> inspect(const fs::path& path) {
 
 bool is_not_found(const Failure& failure) { return failure.system_code == ENOENT || failure.system_code == ENOTDIR; }
 
+bool is_disk_full(const Failure& failure) { return failure.system_code == ENOSPC || failure.system_code == EDQUOT; }
+
 Result<std::optional<EntryStatus>> inspect_if_present(const fs::path& path) {
   const auto status = inspect(path);
   if (status) return *status;

@@ -37,6 +37,8 @@ struct EntryStatus {
 Result<EntryStatus> inspect(const fs::path& path);
 /// True for ENOENT and ENOTDIR; any other failure does not tell whether the path exists.
 bool is_not_found(const Failure& failure);
+/// True for ENOSPC and EDQUOT.
+bool is_disk_full(const Failure& failure);
 /// Nothing for ENOENT and ENOTDIR.
 Result<std::optional<EntryStatus>> inspect_if_present(const fs::path& path);
 /// Links followed. False for ENOENT and ENOTDIR only: "cannot look" is a failure. Use it wherever the answer leads to a
@@ -207,7 +209,7 @@ Result<void> publish_file(const fs::path& folder, std::string_view name, std::in
 
 /// Called before each change, from any thread. A result other than 0 is the errno with which the change fails, undone.
 /// Two calls only report, and their result is ignored: "move from" names the source right before a "move" or "replace",
-/// and "flush folder" follows it. For tests only; set it while nothing runs.
+/// and "flush folder" follows each fsync of a directory. For tests only; set it while nothing runs.
 using ChangeHook = std::function<int(std::string_view what, const fs::path& path)>;
 void set_change_hook(ChangeHook hook);
 

@@ -1,5 +1,8 @@
 #include "platform/files.hpp"
 
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -86,6 +89,60 @@ TEST(Files, ACopyKeepsTimeModeAndExtendedAttributes) {
   EXPECT_EQ(read_attribute(folder / "b", "Zone.Identifier", 100).value(), "[ZoneTransfer]");
   EXPECT_EQ(read_attribute(folder / "b", "none", 100).value(), std::nullopt);
   EXPECT_EQ(copy_file_to_free_place(folder / "a", folder / "b").error().system_code, EEXIST);
+}
+
+/// For the rest of this process's life.
+void fail_system_call(std::uint32_t number, std::uint32_t error) {
+  sock_filter filter[] = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)), BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, number, 0, 1),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | error), BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+  const sock_fprog program{std::size(filter), filter};
+  ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+  ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
+}
+
+// As on NTFS or exFAT mounted without uid=.
+TEST(Files, ACopySucceedsWhereModeAndTimeCannotBeSet) {
+  const TemporaryFolder folder;
+  put_file(folder / "a", "content");
+  as_ordinary_user([&] {
+    fail_system_call(SYS_fchmod, EPERM);
+    fail_system_call(SYS_utimensat, EPERM);
+    EXPECT_TRUE(copy_file_to_free_place(folder / "a", folder / "b"));
+  });
+  EXPECT_EQ(content(folder / "b"), "content");
+}
+
+TEST(Files, AFileMovesBetweenReadOnlyFoldersWhichStayReadOnly) {
+  const TemporaryFolder folder;
+  put_file(folder / "from/file");
+  ASSERT_TRUE(create_folder(folder / "to"));
+  for (const char* const name : {"from", "to"}) fs::permissions(folder / name, fs::perms(0555));
+  as_ordinary_user([&] {
+    EXPECT_TRUE(move_no_replace_unflushed(folder / "from/file", folder / "to/file"));
+    for (const char* const name : {"from", "to"}) EXPECT_EQ(fs::status(folder / name).permissions(), fs::perms(0555));
+    EXPECT_TRUE(remove_tree(folder.path()));
+  });
+}
+
+// The kill loop trusts what the hook hears.
+TEST(Files, FlushesReachTheKernel) {
+  const TemporaryFolder folder(memory_folder());
+  as_ordinary_user([&] {
+    int folders_flushed = 0;
+    set_change_hook([&](std::string_view what, const fs::path&) {
+      folders_flushed += what == "flush folder";
+      return 0;
+    });
+    EXPECT_TRUE(flush_volume(folder.path()));
+    EXPECT_EQ(folders_flushed, 1) << "only fsync reaches a FUSE daemon";
+    fail_system_call(SYS_fsync, EIO);
+    EXPECT_FALSE(FileWriter::open(folder / "a", Opening::create_new)->flush());
+    EXPECT_TRUE(move_no_replace(folder / "a", folder / "b"));
+    EXPECT_EQ(folders_flushed, 1);
+    fail_system_call(SYS_syncfs, EIO);
+    EXPECT_FALSE(flush_volume(folder.path()));
+  });
 }
 
 TEST(Files, AFolderIsListedByName) {

@@ -95,13 +95,16 @@ Launch unpack(std::string_view bytes) {
   return launch;
 }
 
+/// Derived from the random text in the lock file, which other users cannot read, so they cannot take the name first.
+std::string socket_name(const fs::path& lock) {
+  return sha256_lower_hex(canonical_path(lock).value_or(lock).native() + read_file(lock, 64).value_or(""));
+}
+
 enum class Answer { taken, none, has_ended };
 
 Answer hand_over(const Launch& launch, const fs::path& lock) {
-  const auto name = read_file(lock, 64);
-  if (!name) return Answer::none;
   const Socket connection(new_socket());
-  if (!at_address(connect, connection, *name)) return Answer::none;
+  if (!at_address(connect, connection, socket_name(lock))) return Answer::none;
   const auto other = own_process(connection);
   if (!other) return Answer::none;
   char taken;
@@ -116,11 +119,10 @@ Result<std::optional<SingleInstance>> SingleInstance::begin(const fs::path& path
   while (true) {
     auto lock = FileLock::try_now(path, LockMode::exclusive);
     if (lock) {
+      // Never truncated: a full disk would not give the block back.
+      ignore(lock->file().write_at(0, format_uuid(random_uuid())), "what the file holds already serves as well");
       const int listener = new_socket();
-      const auto name = format_uuid(random_uuid());
-      if (!at_address(bind, listener, name) || ::listen(listener, 16) != 0) return system_failure();
-      TRY(lock->file().truncate(0));
-      TRY(lock->file().write_at(0, name));
+      if (!at_address(bind, listener, socket_name(path)) || ::listen(listener, 16) != 0) return system_failure();
       return SingleInstance(*std::move(lock), listener);
     }
     if (!is_locked_elsewhere(lock.error())) return std::unexpected(lock.error());

@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-#include "support/sandbox.hpp"
+#include "support/ordinary_user.hpp"
 
 namespace hub {
 namespace {
@@ -32,6 +32,20 @@ TEST(SingleInstance, WaitsForAnExitedHubThatIsBlockedInDiskIo) {
   waitpid(first, nullptr, 0);
   ASSERT_TRUE(second) << second.error().message;
   EXPECT_TRUE(*second);
+}
+
+TEST(SingleInstance, TakesLaterLaunchesOnAFullDisk) {
+  const TemporaryFolder folder;
+  as_ordinary_user([&] {
+    SmallDisk disk(folder.path());
+    disk.fill();
+    auto first = SingleInstance::begin(folder / "instance.lock", {});
+    ASSERT_TRUE(first && *first);
+    std::move(**first).listen([](const Launch&) { return true; });
+    const auto second = SingleInstance::begin(folder / "instance.lock", {});
+    ASSERT_TRUE(second) << second.error().message;
+    EXPECT_FALSE(*second);
+  });
 }
 
 }  // namespace

@@ -154,6 +154,18 @@ void confine_web_process(WebKitWebContext* context) {
   if (!probe) std::fprintf(stderr, "Talvena Hub runs its page without a sandbox: %s\n", probe.error().message.c_str());
 }
 
+bool open_display(const std::string& program) {
+  static const bool opened = [&] {
+    // The desktop's language is for the web view's own menus and dialogs, and for typing; numbers stay as they are.
+    gtk_disable_setlocale();
+    std::setlocale(LC_CTYPE, "");
+    std::setlocale(LC_MESSAGES, "");
+    g_set_prgname(program.c_str());  // by which the desktop finds the icon
+    return gtk_init_check(nullptr, nullptr);
+  }();
+  return opened;
+}
+
 bool prefers_dark(GtkSettings* desktop) {
   gboolean prefers = FALSE;
   g_object_get(desktop, "gtk-application-prefer-dark-theme", &prefers, nullptr);
@@ -171,7 +183,7 @@ struct Window::State {
   const bool desktop_prefers_dark = prefers_dark(desktop);
   GSettings* gnome_style = find_gnome_style();
   WebKitWebView* view = nullptr;
-  int status = 0;
+  Result<int> outcome = 0;
   std::atomic<bool> open = true;
 
   struct Event {
@@ -347,20 +359,14 @@ void Window::State::page_begins() {
 
 void Window::State::page_died() {
   if (page_listens) return webkit_web_view_reload(view);
-  std::fputs("The page of the window ended before it was ready.\n", stderr);
-  status = 1;
+  outcome = fail("The page of the window ended before it was ready.");
   gtk_widget_destroy(window);
 }
 
 // ---- the handle ----------------------------------------------------------------------------------------------------
 
 Result<Window> Window::open(WindowSettings settings) {
-  // The desktop's language is for the web view's own menus and dialogs, and for typing; numbers stay as they are.
-  gtk_disable_setlocale();
-  std::setlocale(LC_CTYPE, "");
-  std::setlocale(LC_MESSAGES, "");
-  g_set_prgname(settings.name.c_str());  // by which the desktop finds the icon
-  if (!gtk_init_check(nullptr, nullptr)) return fail("Unable to open the window: no display is available.");
+  if (!open_display(settings.name)) return fail("Unable to open the window: no display is available.");
   auto* const state = new State{.settings = std::move(settings)};
   state->create();
   return Window(state);
@@ -377,10 +383,10 @@ Result<void> Window::set_icon(std::string_view image) const {
   return {};
 }
 
-int Window::run(PageRequests requests) const {
+Result<int> Window::run(PageRequests requests) const {
   state_->requests = std::move(requests);
   gtk_main();
-  return state_->status;
+  return state_->outcome;
 }
 
 void Window::send_event(std::string_view name, std::string json) const {
@@ -417,11 +423,34 @@ void Window::come_forward(std::string activation) const {
 
 bool Window::is_open() const { return state_->open; }
 
-void Window::close(int status) const {
-  on_main_thread([state = state_, status] {
-    state->status = status;
+void Window::close(Result<int> outcome) const {
+  on_main_thread([state = state_, outcome = std::move(outcome)] {
+    state->outcome = outcome;
     gtk_widget_destroy(state->window);
   });
+}
+
+void show_error_dialog(const std::string& program, const std::string& title, const std::string& text) {
+  if (!open_display(program)) return;
+  auto* const dialog =
+      gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE, "%s", title.c_str());
+  gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", text.c_str());
+  const auto fit_for_paths = [](GtkWidget* label, gpointer) {
+    gtk_label_set_selectable(GTK_LABEL(label), TRUE);
+    gtk_label_set_line_wrap_mode(GTK_LABEL(label), PANGO_WRAP_WORD_CHAR);  // paths are long words
+    auto* const style = pango_attr_list_new();
+    pango_attr_list_insert(style, pango_attr_insert_hyphens_new(FALSE));  // a hyphen would read as part of the path
+    gtk_label_set_attributes(GTK_LABEL(label), style);
+    pango_attr_list_unref(style);
+  };
+  gtk_container_foreach(GTK_CONTAINER(gtk_message_dialog_get_message_area(GTK_MESSAGE_DIALOG(dialog))), fit_for_paths,
+                        nullptr);
+  gtk_widget_grab_focus(gtk_dialog_get_widget_for_response(GTK_DIALOG(dialog), GTK_RESPONSE_CLOSE));
+  gtk_window_set_title(GTK_WINDOW(dialog), title.c_str());
+  gtk_window_set_skip_taskbar_hint(GTK_WINDOW(dialog), FALSE);  // it is the program's only window
+  gtk_window_set_position(GTK_WINDOW(dialog), GTK_WIN_POS_CENTER);
+  gtk_dialog_run(GTK_DIALOG(dialog));
+  gtk_widget_destroy(dialog);
 }
 
 }  // namespace hub

@@ -54,8 +54,8 @@ class Window {
   /// The desktop's picture for the window, from the bytes of an image file.
   Result<void> set_icon(std::string_view image) const;
 
-  /// Runs the main loop until the window is closed. Returns the process's exit status.
-  int run(PageRequests requests) const;
+  /// Runs the main loop until the window is closed. Returns what close() was given, or why the page broke down.
+  Result<int> run(PageRequests requests) const;
 
   /// Calls the page's hubEvent(name, payload). Events wait until the page listens.
   void send_event(std::string_view name, std::string json) const;
@@ -64,7 +64,8 @@ class Window {
   void set_theme(std::optional<Theme> theme) const;
   /// Raises the window. Many desktops allow that only with an activation token.
   void come_forward(std::string activation) const;
-  void close(int status) const;
+  /// With the process's exit status, or with the failure that ends it.
+  void close(Result<int> outcome) const;
   bool is_open() const;
 
  private:
@@ -72,5 +73,9 @@ class Window {
   explicit Window(State* state) : state_(state) {}
   State* state_;
 };
+
+/// Waits until the user closes the dialog; does nothing without a display. For the main thread, before a window has
+/// opened or after it has closed. `program` is the name of the desktop entry.
+void show_error_dialog(const std::string& program, const std::string& title, const std::string& text);
 
 }  // namespace hub

@@ -1,6 +1,7 @@
 #include "shell/application.hpp"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <iterator>
@@ -116,6 +117,8 @@ Result<void> set_taskbar_icon(Window window) {
       .or_say("Unable to load the embedded taskbar icon: ");
 }
 
+std::atomic<bool> has_failed = false;
+
 /// Returns the process's exit status.
 Result<int> run(const Launch& launch, Edition edition) {
   const auto lock = acquire_application_lock(LockMode::shared);
@@ -138,9 +141,11 @@ Result<int> run(const Launch& launch, Edition edition) {
   const Application application{
       .emit = [window](std::string_view event, std::string payload) { window.send_event(event, std::move(payload)); },
       .exit = [window](int status) { window.close(status); },
+      .abort = [window](Failure why) { window.close(std::unexpected(std::move(why))); },
   };
   auto& dispatcher = *new Dispatcher(std::move(edition.commands), application, start_up);
   std::move(*instance).listen([window, &links](const Launch& later) {
+    if (has_failed) std::_Exit(1);  // the user tries again: the dialog gives way
     if (!window.is_open()) return false;
     take_launch(window, links, later);
     return true;
@@ -166,12 +171,15 @@ Launch this_launch(std::vector<std::string> arguments) {
   return launch;
 }
 
-/// Adds errno's text, which some messages leave out.
-void print_reason(const Failure& failure) {
+/// On standard error, and on the screen for whoever started the Hub from the desktop.
+void report(const Failure& failure) {
+  auto text = failure.message;
   const auto cause = system_failure(failure.system_code).error().message;
-  const bool is_told = failure.system_code == 0 || failure.message.contains(cause);
-  // Not fmt::print: it throws when standard error is closed.
-  std::fputs(fmt::format("{}{}{}\n", failure.message, is_told ? "" : ": ", is_told ? "" : cause).c_str(), stderr);
+  if (failure.system_code != 0 && !text.contains(cause)) text += ": " + cause;  // some messages leave it out
+  std::fputs((text + '\n').c_str(), stderr);  // not fmt::print: it throws when standard error is closed
+  has_failed = true;
+  const auto settings = main_window();
+  show_error_dialog(settings.name, settings.title + " could not start", utf8_text(text));
 }
 
 }  // namespace
@@ -179,7 +187,7 @@ void print_reason(const Failure& failure) {
 void run_application(std::vector<std::string> arguments, Edition edition) {
   set_default_data_folders();
   const auto status = run(this_launch(std::move(arguments)), std::move(edition));
-  if (!status) print_reason(status.error());
+  if (!status) report(status.error());
   std::fflush(nullptr);
   std::_Exit(status.value_or(1));
 }

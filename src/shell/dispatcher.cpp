@@ -1,6 +1,5 @@
 #include "shell/dispatcher.hpp"
 
-#include <cstdio>
 #include <memory>
 #include <optional>
 #include <system_error>
@@ -85,10 +84,7 @@ void Dispatcher::call(std::string command, Json arguments, Respond respond) {
 }
 
 void Dispatcher::run(const std::function<Result<void>()>& start_up) {
-  if (const auto started = run_start_up(start_up); !started) {
-    std::fputs((started.error().message + '\n').c_str(), stderr);
-    return application_.exit(1);
-  }
+  if (const auto started = run_start_up(start_up); !started) return application_.abort(started.error());
   std::unique_lock lock(mutex_);
   while (true) {
     changed_.wait(lock, [this] { return ending_ || !calls_.empty(); });

@@ -29,8 +29,8 @@ class Dispatcher {
   /// Gets {"ok": value} or {"error": value} as JSON text, once, on a thread of the dispatcher's.
   using Respond = std::move_only_function<void(std::string answer)>;
 
-  /// `start_up` runs before the first command, while the caller goes on. When it fails, its text goes to standard
-  /// error, the application is asked to exit with status 1 and no command ever runs.
+  /// `start_up` runs before the first command, while the caller goes on. When it fails, the application is aborted
+  /// and no command ever runs.
   Dispatcher(std::vector<Command> commands, Application application, std::function<Result<void>()> start_up = {});
   /// Waits until every call is answered. The window's program leaves without it.
   ~Dispatcher();

@@ -132,17 +132,13 @@ TEST(Dispatcher, StartsBeforeTheFirstCommandOrNotAtAll) {
   }
   EXPECT_EQ(story, "started told");
 
-  int status = 0;
   story.clear();
-  testing::internal::CaptureStderr();
   {
-    Dispatcher dispatcher(tell, {.emit = {}, .exit = [&](int asked) { status = asked; }},
+    Dispatcher dispatcher(tell, {.abort = [&](const Failure& why) { story += why.message; }},
                           []() -> Result<void> { return fail("The journal is broken."); });
     call(dispatcher, "tell");
   }
-  EXPECT_EQ(status, 1);
-  EXPECT_EQ(story, "");
-  EXPECT_EQ(testing::internal::GetCapturedStderr(), "The journal is broken.\n");
+  EXPECT_EQ(story, "The journal is broken.");
 }
 
 }  // namespace

@@ -66,26 +66,28 @@ class Mount {
   Mount(const Mount&) = delete;
   ~Mount() {
     ordinary_user::allow_mounting(true);
-    umount2(folder_.c_str(), MNT_DETACH);
+    umount2(fmt::format("/proc/self/fd/{}", int{root_}).c_str(), MNT_DETACH);
     ordinary_user::allow_mounting(false);
   }
 
  protected:
-  Mount(fs::path folder, const char* type, unsigned long flags, const std::string& options)
-      : folder_(std::move(folder)) {
-    fs::create_directories(folder_);
+  Mount(const fs::path& folder, const char* type, unsigned long flags, const std::string& options) {
+    fs::create_directories(folder);
     ordinary_user::allow_mounting(true);
-    EXPECT_EQ(mount(folder_.c_str(), folder_.c_str(), type, flags, options.c_str()), 0) << std::strerror(errno);
+    EXPECT_EQ(mount(folder.c_str(), folder.c_str(), type, flags, options.c_str()), 0) << std::strerror(errno);
     ordinary_user::allow_mounting(false);
+    root_ = Descriptor(open(folder.c_str(), O_PATH | O_CLOEXEC));
   }
-  const fs::path folder_;
+
+ private:
+  Descriptor root_;  // the folder may move
 };
 
 /// An empty tmpfs that really gets full. Only inside as_ordinary_user().
 class SmallDisk : Mount {
  public:
   explicit SmallDisk(const fs::path& folder, std::size_t size = 4 << 20)
-      : Mount(folder, "tmpfs", 0, fmt::format("size={},mode=700", size)) {}
+      : Mount(folder, "tmpfs", 0, fmt::format("size={},mode=700", size)), folder_(folder) {}
 
   /// Takes all space but `left` bytes, by a file without a name.
   void fill(std::size_t left = 0) {
@@ -96,6 +98,7 @@ class SmallDisk : Mount {
   void free() { filler_ = Descriptor(); }
 
  private:
+  const fs::path folder_;
   Descriptor filler_;
 };
 

@@ -1,8 +1,9 @@
 // How the program starts, starts again, and refuses to.
 import assert from 'node:assert/strict'
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { createHash, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -34,6 +35,23 @@ const launch = (args = [], command = []) => {
   const [first, ...rest] = [...command, program, ...args]
   const { status, stdout, stderr } = spawnSync(first, rest, { env: environment, encoding: 'utf8', timeout: 20_000 })
   return { status, output: stdout + stderr }
+}
+
+const closeDialog = (dialog) => execFileSync('xdotool', ['windowactivate', '--sync', dialog, 'key', 'Return'])
+
+/** Starts the program, waits for its error dialog, gets rid of that, and waits for the program's end. */
+const failToStart = async (command = [], dismiss = closeDialog) => {
+  const [first, ...rest] = [...command, program]
+  const child = spawn(first, rest, { env: environment, timeout: 60_000 })
+  const ended = once(child, 'close')
+  let output = ''
+  child.stderr.on('data', (text) => {
+    output += text
+  })
+  const search = ['search', '--sync', '--onlyvisible', '--name', '^Talvena Hub could not start$']
+  await dismiss(execFileSync('xdotool', search, { encoding: 'utf8', timeout: 30_000 }).trim())
+  const [status] = await ended
+  return { status, output }
 }
 
 test('storage, language and appearance survive a restart; dark mode never shows a light frame', async () => {
@@ -121,21 +139,36 @@ test('no window opens while an update is installed, nor for the helper that inst
   assert.ok(!existsSync(join(data, 'Window')))
 })
 
-test('an unwritable data folder is reported', () => {
+test('an unwritable data folder is reported', async () => {
   const { LOCALAPPDATA } = profile.environment
   const readOnly = ['bwrap', '--dev-bind', '/', '/', '--ro-bind', LOCALAPPDATA, LOCALAPPDATA]
   const told = { status: 1, output: 'Unable to create Hub update cache: Read-only file system (os error 30)\n' }
-  assert.deepEqual(launch([], readOnly), told)
+  assert.deepEqual(await failToStart(readOnly), told)
   mkdirSync(join(data, 'SignedUpdateCacheProduction'), { recursive: true })
-  assert.deepEqual(launch([], readOnly), {
+  assert.deepEqual(await failToStart(readOnly), {
     ...told,
     output: 'Unable to coordinate Hub restart: Read-only file system (os error 30)\n',
   })
   rmSync(data, { recursive: true })
   writeFileSync(data, '')
-  assert.deepEqual(launch(), {
+  assert.deepEqual(await failToStart(), {
     ...told,
     output: 'Hub update cache must be a real directory, not a link or reparse point.\n',
   })
-  assert.deepEqual(launch([], ['sh', '-c', '"$@" 2>/dev/full', 'sh']), { ...told, output: '' })
+  assert.deepEqual(await failToStart(['sh', '-c', 'exec "$@" 2>/dev/full', 'sh']), { ...told, output: '' })
+  assert.equal(launch([], ['env', '-u', 'DISPLAY', '-u', 'WAYLAND_DISPLAY']).status, 1)
+})
+
+test('a failed recovery is shown with the folder of its journal, until the Hub is started again', async () => {
+  const community = realpathSync(join(profile.folder, 'simulators/2024/Community'))
+  const target = createHash('sha256').update(community).digest('hex')
+  const state = join(data, 'Operations', target, '_bundles', randomUUID())
+  mkdirSync(join(state, 'bundle-journal.json'), { recursive: true })
+  const { status, output } = await failToStart([], async () => {
+    rmSync(state, { recursive: true })
+    await open()
+  })
+  assert.equal(status, 1)
+  const reason = 'Unable to recover interrupted bundle operations: Interrupted bundle journal must be a regular file.'
+  assert.ok(output.includes(`${reason}\nThe journal is in ${state}\n`), output)
 })
