@@ -129,6 +129,15 @@ TEST_F(Account, TwoCallersShareOneRenewal) {
   EXPECT_EQ(requests_to(token_path).size(), 1u);
 }
 
+TEST_F(Account, AFullDiskPostponesTheRenewalInsteadOfLosingIt) {
+  pair_with_service();
+  expire_access_token();
+  set_change_hook([](std::string_view, const fs::path&) { return ENOSPC; });
+  EXPECT_EQ(get_hub_account_status().message, unverified);
+  set_change_hook(nullptr);
+  EXPECT_EQ(get_hub_account_status().message, connected_message);
+}
+
 TEST_F(Account, NoSecretStandsInTheClearOrIsReadableByOthers) {
   control("PATCH", "/account", R"({"tokenLifetime":30})");
   std::string output;

@@ -11,6 +11,8 @@ constexpr std::chrono::seconds renewal_margin{60};
 
 Result<AccountSession> renew_tokens(HubAccountMetadata account, const std::string& refresh_token) {
   TRY(const auto url, account_endpoint_url(account, "token"));
+  // A renewal retires the refresh token. On a full disk its successor would be lost, so first see that writing works.
+  TRY(write_hub_account_metadata(account));
   const Json body = Json::Object{{"grantType", "refresh_token"}, {"refreshToken", refresh_token}};
   TRY(auto response, send_account_request({.method = "POST", .url = url, .body = write_record(body)},
                                           "Unable to refresh the Hub account session"));

@@ -1,6 +1,9 @@
 #include "reports/installation_sync.hpp"
 
+#include "base/uuid.hpp"
 #include "platform/computer_name.hpp"
+#include "platform/jobs.hpp"
+#include "reports/download_events.hpp"
 #include "support/installed_examples.hpp"
 #include "support/paired_account.hpp"
 
@@ -90,6 +93,28 @@ TEST_F(InstallationSync, TheSequenceNeverGoesBackAndIsConsumedByAFailure) {
   account.next_sequence = UINT64_MAX;
   ASSERT_TRUE(write_hub_account_metadata(account));
   EXPECT_EQ(sync(), "Installation synchronization sequence is exhausted.");
+}
+
+TEST_F(InstallationSync, UploadsTheHistoryFirstAndStopsOnlyForReceipts) {
+  const auto id = format_uuid(random_uuid());
+  const std::string sha256(64, 'a');
+  const SignedInstallAuthorization authorization{.catalog_sequence = 1,
+                                                 .package_byte_size = 9,
+                                                 .publication_id = id,
+                                                 .addon_version_id = id,
+                                                 .catalog_id = "test"};
+  const auto starts = account_api("devices/" + account.device_id + "/download-starts");
+  change_answers(account_api("devices/*"), R"("method":"POST","status":503)");
+  auto recorder = derive_download_identity(account, "operation", id, authorization, sha256).value().value();
+  ASSERT_TRUE(record_download_start(recorder));
+  wait_for_background_jobs();
+  EXPECT_EQ(sync(), "synced");
+  EXPECT_EQ(requests_to(starts).size(), 2u);
+
+  ASSERT_TRUE(record_download_receipt(account, "operation", id, authorization, sha256, 9, false));
+  wait_for_background_jobs();
+  EXPECT_EQ(sync(), "Talvena download history returned HTTP 503.");
+  EXPECT_EQ(requests_to(path).size(), 1u);
 }
 
 TEST_F(InstallationSync, StoresWhyItFailed) {

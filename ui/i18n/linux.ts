@@ -1,6 +1,14 @@
 import { type Language, resolveLanguage } from './language'
 
 const detectFirst = { fr: 'Détectez d’abord un dossier MSFS.', en: 'First detect an MSFS folder.' }
+const sessionNotStored = {
+  fr: 'La session du compte n’a pas pu être enregistrée sur ce PC.',
+  en: 'The account session could not be stored on this PC.',
+}
+const deviceKeyNotCreated = {
+  fr: 'La clé de cet appareil n’a pas pu être créée.',
+  en: 'The key of this device could not be created.',
+}
 
 /** Source texts that would be false on Linux. Those shown only in the browser preview need no entry. */
 const linuxTexts = new Map<string, Record<Language, string>>(
@@ -17,6 +25,22 @@ const linuxTexts = new Map<string, Record<Language, string>>(
     'Le nom de ce PC Windows n’a pas pu être lu. Réessayez la connexion au compte.': {
       fr: 'Le nom de ce PC n’a pas pu être lu. Réessayez la connexion au compte.',
       en: 'The name of this PC could not be read. Try connecting your account again.',
+    },
+    'Secure Hub session is not available in Windows Credential Manager.': {
+      fr: 'La session du compte est inaccessible. Déverrouillez le trousseau de clés, ou reconnectez cet appareil.',
+      en: 'The account session cannot be reached. Unlock the keyring, or reconnect this device.',
+    },
+    'Windows Credential Manager refused the Hub session.': sessionNotStored,
+    'Secure Hub session exceeds the Windows credential limit.': sessionNotStored,
+    'Unable to remove the Hub session from Windows Credential Manager.': {
+      fr: 'La session du compte n’a pas pu être supprimée de ce PC.',
+      en: 'The account session could not be removed from this PC.',
+    },
+    'Windows could not create the reviewer device identity.': deviceKeyNotCreated,
+    'Windows could not finalize the reviewer device identity.': deviceKeyNotCreated,
+    'Windows could not open the reviewer device identity.': {
+      fr: 'La clé de cet appareil est illisible.',
+      en: 'The key of this device cannot be read.',
     },
     'État Windows': { fr: 'État du système', en: 'System status' },
     'Une application Talvena pour Windows.': {
