@@ -44,7 +44,11 @@ Outcome fetch(HttpRequest request) {
 
 class HttpClient : public testing::Test {
  protected:
-  void TearDown() override { control("DELETE", "/switches"); }
+  void TearDown() override {
+    control("DELETE", "/switches");
+    for (const auto host : {settings::reviews_host, settings::staging_host})
+      control("PUT", fmt::format("/hosts/{}", host), R"({"certificate": "valid", "connect": "open"})");
+  }
 };
 
 TEST_F(HttpClient, TellsFailuresApart) {
