@@ -50,7 +50,8 @@ Result<void> BundleOperation::commit(const std::function<Result<void>()>& change
   auto committed = change();
   if (committed) committed = reach(journal_stage::committed);
   const auto ended = committed ? finish() : roll_back();
-  ignore(remove_unreferenced_documentation(), "what stays is removed another time");
+  // While a rollback is pending, the registry may not name the manuals of the version that returns.
+  if (committed || ended) ignore(remove_unreferenced_documentation(), "what stays is removed another time");
   if (committed) return ended;
   if (ended) return committed;
   const auto &cause = committed.error().message, &second = ended.error().message;

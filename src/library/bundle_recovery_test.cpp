@@ -3,23 +3,20 @@
 #include <gmock/gmock.h>
 
 #include "operations/managed_files.hpp"
-#include "operations/managed_folder.hpp"
 #include "operations/operation_journal.hpp"
 #include "operations/operation_lock.hpp"
-#include "operations/package_recovery.hpp"
 #include "registry/install_manifest.hpp"
 #include "registry/registry_updates.hpp"
-#include "support/kill_loop.hpp"
+#include "support/sandbox.hpp"
 
 namespace hub {
 namespace {
 
-// The folder and registry steps of the install engine, for an add-on that had the packages A and C in version 1 and has
-// A and B in version 2. The user keeps files in A and C.
+// An add-on that had the packages A and C in version 1 and has A and B in version 2. The user keeps files in A and C.
 
 const std::string addon_id = "2432198e-7e23-5e0c-85f9-c43ab7b2b36d";
 using Names = std::vector<std::string>;
-const Names old_names{"A", "C"}, new_names{"A", "B"}, all_names{"A", "B", "C"};
+const Names old_names{"A", "C"}, new_names{"A", "B"};
 
 struct Place {
   explicit Place(const fs::path& data) : community(data / "Community") {
@@ -76,159 +73,14 @@ void prepare(const fs::path& data) {
   ASSERT_TRUE(upsert_bundle_registry_records(records_of(place.community, old_names, folders).value(), place.community));
 }
 
-Result<void> keep_user_files_alone(const fs::path& backup, const fs::path& package) {
-  TRY(const auto managed, read_managed_file_manifest(backup, package.filename().string()));
-  TRY(const auto user_files, inventory_managed_folder_except(backup, managed));
-  if (user_files.empty()) return {};
-  TRY(create_folder(package));
-  return preserve_unmanaged_user_files(backup, package, managed);
-}
-
-Result<void> deploy(const Place& place, BundleOperationJournal& journal) {
-  const auto reach = [&](std::string_view stage) {
-    journal.stage = stage;
-    return write_bundle_operation_journal(place.state, journal);
-  };
-  for (auto& entry : journal.entries) {
-    if (!entry.backup_name) continue;
-    TRY(move_no_replace(place.community / entry.package_name, place.community / *entry.backup_name));
-    if (!entry.retired) continue;
-    TRY(keep_user_files_alone(place.community / *entry.backup_name, place.community / entry.package_name));
-    entry.deployed = true;
-  }
-  TRY(reach("backups-created"));
-  std::vector<fs::path> folders;
-  for (auto& entry : journal.entries) {
-    if (entry.retired) continue;
-    folders.push_back(place.community / entry.package_name);
-    TRY(move_no_replace(place.community / entry.staging_name, folders.back()));
-    entry.deployed = true;
-    TRY(reach("deploying"));
-  }
-  TRY(auto records, records_of(place.community, new_names, folders));
-  TRY(remove_native_registry_entries_for_packages({"C"}, place.community));
-  TRY(upsert_bundle_registry_records(std::move(records), place.community));
-  TRY(flush_volume(place.community));
-  return reach("committed");
-}
-
-Result<std::vector<LockedPackage>> recover_under_lock(const Place& place) {
-  TRY(auto packages, lock_packages_in_order(place.community, all_names, "next"));
-  TRY(recover_bundle_operation(place.community, place.state));
-  for (const auto& package : packages)
-    TRY(recover_interrupted_operation(place.community, package.name, package.operation_folder));
-  return packages;
-}
-
-Result<void> update(const fs::path& data) {
-  const Place place(data);
-  TRY(const auto lock, acquire_operation_lock(place.state, "update"));
-  TRY(const auto packages, recover_under_lock(place));
-  BundleOperationJournal journal{
-      .operation_id = "update", .addon_id = addon_id, .operation_kind = "install", .stage = "prepared"};
-  TRY(journal.registry_baseline, capture_bundle_registry_baseline(all_names, place.community));
-  for (const auto& name : all_names) {
-    BundleOperationEntry entry{.package_name = name, .retired = name == "C"};
-    TRY(const auto staging, allocate_temporary_operation_folder(place.community, installing_prefix, name));
-    TRY(entry.staging_name, operation_path_text(staging));
-    if (!entry.retired) TRY(write_package(staging, name, "2", "update", new_names));
-    if (is_present(place.community / name)) {
-      if (!entry.retired)
-        TRY(preserve_unmanaged_user_files(place.community / name, staging, Names{"of-1", "talvena-install.json"}));
-      TRY(const auto backup, allocate_temporary_operation_folder(place.community, backup_prefix, name));
-      TRY(entry.backup_name, operation_path_text(backup));
-    }
-    journal.entries.push_back(std::move(entry));
-  }
-  TRY(flush_volume(place.community));
-  TRY(write_bundle_operation_journal(place.state, journal));
-  if (auto deployed = deploy(place, journal); !deployed) {
-    TRY(roll_back_bundle_packages(place.community, journal));
-    TRY(restore_bundle_registry_records(place.community, journal));
-    TRY(clear_bundle_operation_journal(place.state));
-    return deployed;
-  }
-  return recover_bundle_operation(place.community, place.state);
-}
-
-Result<void> uninstall(const fs::path& data) {
-  const Place place(data);
-  TRY(const auto lock, acquire_operation_lock(place.state, "uninstall"));
-  TRY(const auto packages, recover_under_lock(place));
-  BundleOperationJournal journal{
-      .operation_id = "uninstall", .addon_id = addon_id, .operation_kind = "uninstall", .stage = "prepared"};
-  TRY(journal.registry_baseline, capture_bundle_registry_baseline(old_names, place.community));
-  for (const auto& name : old_names) {
-    TRY(const auto aside, allocate_temporary_operation_folder(place.community, uninstall_prefix, name));
-    journal.entries.push_back({.package_name = name, .staging_name = aside.filename()});
-  }
-  TRY(write_bundle_operation_journal(place.state, journal));
-  const auto move_out = [&]() -> Result<void> {
-    for (auto& entry : journal.entries) {
-      const auto package = place.community / entry.package_name, aside = place.community / entry.staging_name;
-      TRY(move_no_replace(package, aside));
-      TRY(keep_user_files_alone(aside, package));
-      entry.deployed = true;
-      journal.stage = "moving-managed-files";
-      TRY(write_bundle_operation_journal(place.state, journal));
-    }
-    TRY(remove_native_registry_entries_for_packages(old_names, place.community));
-    TRY(flush_volume(place.community));
-    journal.stage = "committed";
-    return write_bundle_operation_journal(place.state, journal);
-  };
-  if (auto moved = move_out(); !moved) {
-    TRY(restore_bundle_uninstall_backup(place.community, journal.entries));
-    TRY(restore_bundle_registry_records(place.community, journal));
-    TRY(clear_bundle_operation_journal(place.state));
-    return moved;
-  }
-  return recover_bundle_operation(place.community, place.state);
-}
-
-/// The start of the Hub, then the next operation on the same packages.
 Result<void> recover(const fs::path& data) {
-  const Place place(data);
-  TRY(recover_interrupted_bundle_operations({{.path = place.community, .exists = true}}));
-  TRY(recover_under_lock(place));
-  return {};
-}
-
-/// Folders and registry as one text: what stands in each package but for the manifests, and what the registry says.
-std::string state_of(const fs::path& data) {
-  std::string state;
-  for (const auto& [path, content] : everything_in(data / "Community"))
-    if (path.starts_with('.') || (content != "(folder)" && !path.ends_with("json")))
-      state += path + "=" + content + " ";
-  const auto registry = read_native_registry().value();
-  for (const auto& entry : registry.document.entries) state += "| " + entry.package_name + " " + entry.version + " ";
-  return state;
-}
-
-CrashScenario scenario(Result<void> (*operation)(const fs::path&), const std::string& after) {
-  return {.prepare = prepare,
-          .operation = operation,
-          .recovery = recover,
-          .check = [after](const fs::path& data, Ending ending) {
-            const std::string before = "A/of-1=1 A/user/notes.txt=of A C/of-1=1 C/user/notes.txt=of C | A 1 | C 1 ";
-            EXPECT_THAT(state_of(data), testing::AnyOf(ending == Ending::succeeded ? after : before, after));
-            EXPECT_FALSE(is_present(Place(data).state / "bundle-journal.json"));
-          }};
+  return recover_interrupted_bundle_operations({{.path = Place(data).community, .exists = true}});
 }
 
 /// Restores the environment variables that Place sets.
 class BundleRecovery : public testing::Test {
   ScopedVariable state_{"TALVENA_HUB_OPERATION_STATE_DIR", nullptr}, registry_{"TALVENA_HUB_REGISTRY_DIR", nullptr};
 };
-
-TEST_F(BundleRecovery, AnUpdateOfThreePackagesSurvives) {
-  survive_every_interruption(
-      scenario(update, "A/of-2=2 A/user/notes.txt=of A B/of-2=2 C/user/notes.txt=of C | A 2 | B 2 "));
-}
-
-TEST_F(BundleRecovery, ARemovalSurvives) {
-  survive_every_interruption(scenario(uninstall, "A/user/notes.txt=of A C/user/notes.txt=of C "));
-}
 
 /// An update that was interrupted once A had moved to its backup.
 void interrupt_update(const fs::path& data) {

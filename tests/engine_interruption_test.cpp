@@ -1,0 +1,157 @@
+// Every operation of the engine is ended at each of its changes to the disk, and each change fails once.
+
+#include <gmock/gmock.h>
+
+#include "install/adoption.hpp"
+#include "install/bundle_uninstall.hpp"
+#include "install/package_uninstall.hpp"
+#include "library/installed_addons.hpp"
+#include "shell/start_up.hpp"
+#include "simulators/community_targets.hpp"
+#include "support/install_examples.hpp"
+#include "support/kill_loop.hpp"
+
+namespace hub {
+namespace {
+
+using State = std::vector<std::string>;
+using Step = std::function<Result<void>(const fs::path& community)>;
+
+/// Makes `data` the user's profile, and answers its Community folder.
+fs::path enter_profile(const fs::path& data) {
+  setenv("LOCALAPPDATA", data.c_str(), 1);
+  setenv("APPDATA", data.c_str(), 1);
+  return data / "Microsoft Flight Simulator 2024/Packages/Community";
+}
+
+/// The add-on's and the user's files, the listing, the manuals, and whatever is left aside.
+State state_of(const fs::path& data) {
+  const auto community = enter_profile(data);
+  State state;
+  const auto listed = get_installed_addons();
+  EXPECT_TRUE(listed) << listed.error().message;
+  for (const auto& entry : listed.value_or(std::vector<NativeRegistryEntry>()))
+    state.push_back(fmt::format("listed {} {}", entry.package_name, entry.version));
+  for (const auto& [path, content] : everything_in(community)) {
+    if (path.starts_with('.')) state.push_back("left " + path);
+    else if (path.ends_with(".txt")) state.push_back(path + ": " + content);
+    else if (path.ends_with("/manifest.json")) state.push_back(path);
+  }
+  for (const auto& [path, content] : everything_in(data)) {
+    if (path.contains(".talvena-staging/") || path.ends_with("journal.json") ||
+        (path.contains("/installed.") && path.ends_with(".tmp")))
+      state.push_back("left " + path);
+    else if (path.ends_with("/manual.txt")) state.push_back(content);
+  }
+  return state;
+}
+
+Step installing(const TestPackage& package) {
+  return [example = CachedExample(package)](const fs::path& community) { return example.install(community); };
+}
+
+/// Runs the step, then the user puts a file into each of these packages.
+Step with_user_files(Step step, std::vector<std::string> packages) {
+  return [=](const fs::path& community) -> Result<void> {
+    TRY(step(community));
+    for (const auto& name : packages) put_file(community / name / "mine/notes.txt", "mine");
+    return {};
+  };
+}
+
+const Step nothing = [](const fs::path&) { return Result<void>(); };
+
+/// After the next start and one listing, all is as `set_up` left it or as `after` says.
+void survive(const Step& set_up, const Step& operation, const State& after, std::size_t one_pair_in) {
+  as_ordinary_user([&] {
+    const SmallDisk disk(memory_folder(), install_room);
+    const auto prepare = [&](const fs::path& data) {
+      fs::create_directories(enter_profile(data));
+      const auto done = set_up(enter_profile(data));
+      ASSERT_TRUE(done) << done.error().message;
+    };
+    const TemporaryFolder untouched(memory_folder());
+    prepare(untouched.path());
+    const auto before = state_of(untouched.path());
+    survive_every_interruption({.prepare = prepare,
+                                .operation = [&](const fs::path& data) { return operation(enter_profile(data)); },
+                                .recovery = [](const fs::path&) { return recover_at_start_up(); },
+                                .check =
+                                    [&](const fs::path& data, Ending ending) {
+                                      const auto& other = ending == Ending::succeeded ? after : before;
+                                      EXPECT_THAT(state_of(data), testing::AnyOf(after, other));
+                                    },
+                                .one_pair_in = one_pair_in});
+  });
+}
+
+class InterruptedEngine : public testing::Test {
+ protected:
+  TemporaryFolder cache;
+  ScopedVariable cache_variable{"TALVENA_HUB_CACHE_DIR", cache.path().c_str()};
+
+  const Step single_1 = installing(single_package("1.0.0", {{"data/a.txt", "1"}, {"gone.txt", "1"}})),
+             single_2 = installing(single_package("2.0.0", {{"data/a.txt", "2"}})),
+             bundle_1 = installing(bundle_package("1.0.0", {{"A", {{"a.txt", "1"}}}, {"C", {{"c.txt", "1"}}}})),
+             bundle_2 = installing(bundle_package("2.0.0", {{"A", {{"a.txt", "2"}}}, {"B", {{"b.txt", "2"}}}}));
+};
+
+TEST_F(InterruptedEngine, FirstInstall) {
+  survive(nothing, single_2,
+          {"listed example-scenery 2.0.0", "example-scenery/data/a.txt: 2", "example-scenery/manifest.json"}, 5);
+}
+
+TEST_F(InterruptedEngine, UpdateWhileTheUserSavesAFile) {
+  const CachedExample example(single_package("2.0.0", {{"data/a.txt", "2"}}));
+  const auto update = [&](const fs::path& community) {
+    const auto save =
+        on_stage("deploy", [&] { fs::last_write_time(community / "example-scenery/mine/notes.txt", {}); });
+    return example.install(community, &save);
+  };
+  survive(with_user_files(single_1, {"example-scenery"}), update,
+          {"listed example-scenery 2.0.0", "example-scenery/data/a.txt: 2", "example-scenery/manifest.json",
+           "example-scenery/mine/notes.txt: mine"},
+          13);
+}
+
+TEST_F(InterruptedEngine, Uninstall) {
+  survive(
+      with_user_files(single_1, {"example-scenery"}),
+      [](const fs::path& community) { return uninstall_package(community, "example-scenery", {}); },
+      {"example-scenery/mine/notes.txt: mine"}, 13);
+}
+
+TEST_F(InterruptedEngine, Adoption) {
+  const auto adopt = [](const fs::path& community) -> Result<void> {
+    TRY(adopt_existing_addon({.addon_id = "addon",
+                              .version = "1.0.0",
+                              .package_name = "P",
+                              .target_token = compute_community_target_token("msfs-2024", community.native())}));
+    return {};
+  };
+  survive(with_user_files(nothing, {"P"}), adopt, {"listed P 1.0.0", "P/mine/notes.txt: mine"}, 1);
+}
+
+TEST_F(InterruptedEngine, FirstBundleInstall) {
+  survive(nothing, bundle_2,
+          {"listed A 2.0.0", "listed B 2.0.0", "A/a.txt: 2", "A/manifest.json", "B/b.txt: 2", "B/manifest.json",
+           "The manual of 2.0.0"},
+          41);
+}
+
+TEST_F(InterruptedEngine, BundleUpdateThatRetiresAPackage) {
+  survive(with_user_files(bundle_1, {"A", "C"}), bundle_2,
+          {"listed A 2.0.0", "listed B 2.0.0", "A/a.txt: 2", "A/manifest.json", "A/mine/notes.txt: mine", "B/b.txt: 2",
+           "B/manifest.json", "C/mine/notes.txt: mine", "The manual of 2.0.0"},
+          67);
+}
+
+TEST_F(InterruptedEngine, BundleUninstall) {
+  survive(
+      with_user_files(bundle_1, {"C"}),
+      [](const fs::path& community) { return uninstall_bundle_package(community, "C", {}); },
+      {"C/mine/notes.txt: mine"}, 23);
+}
+
+}  // namespace
+}  // namespace hub
