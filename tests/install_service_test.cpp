@@ -8,6 +8,7 @@
 #include "catalog/client.hpp"
 #include "shell/dispatcher.hpp"
 #include "support/catalog_install.hpp"
+#include "support/flush_audit.hpp"
 #include "support/install_examples.hpp"
 #include "support/installed_examples.hpp"
 #include "support/ordinary_user.hpp"
@@ -213,6 +214,19 @@ TEST_P(Update, GoesOnWhenTheCatalogMovesOnAndKeepsASecondHubOut) {
   };
   EXPECT_EQ(update(on_stage("deploy", meanwhile)), "");
   EXPECT_THAT(listing(hub), testing::Contains(addon.slug + " 2.0.0 current"));
+}
+
+// The kill loop audits the form with a handed-in authorisation, which has no preflight to overlap with.
+TEST_P(Update, FlushesBesideItsLastPreflight) {
+  FlushAudit audit;
+  std::mutex mutex;
+  set_change_hook([&](std::string_view what, const fs::path& path) {
+    const std::lock_guard hold(mutex);
+    audit.see(what, path);
+    return 0;
+  });
+  EXPECT_EQ(update(on_stage("none", {})), "");
+  set_change_hook(nullptr);
 }
 
 TEST_P(Update, CanBeCancelledAtEachStageBeforeTheJournal) {

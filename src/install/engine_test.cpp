@@ -240,6 +240,19 @@ TEST_F(Engine, RetiresOnlyItsOwnInstallation) {
   EXPECT_EQ(read_native_registry().value().document.entries.back().package_name, "B");
 }
 
+TEST_F(Engine, StopsWhenTheBundleGainsAPackageWhileItTakesItsLocks) {
+  ASSERT_EQ(install(bundle_1), "");
+  auto unlocked = read_native_registry().value().document.entries.front();
+  unlocked.package_name = unlocked.installation_id = "Z";
+  set_change_hook([&](std::string_view, const fs::path& path) {
+    if (path.native().ends_with("/C/operation.lock")) ignore(upsert_native_registry_entry(unlocked, community), "");
+    return 0;
+  });
+  EXPECT_EQ(install(bundle_2),
+            "The installed bundle topology changed while its update locks were acquired; retry the operation.");
+  set_change_hook(nullptr);
+}
+
 TEST_F(Engine, UninstallsOnlyTheNamedInstallationAndOnlyItsFiles) {
   ASSERT_EQ(install(single_package("1.0.0", {{"deep/café.txt", "1"}, {"gone.txt", "1"}, {"z.txt", "1"}})), "");
   const auto folder = community / single;
