@@ -2,19 +2,11 @@
 //   service/with --addons 1000 tests/on-screen node bench/installs.mjs
 import assert from 'node:assert/strict'
 import { setTimeout as wait } from 'node:timers/promises'
+import { pairAccount } from '../tests/window/installing.mjs'
 import { chooseSimulator, goTo } from '../tests/window/steps.mjs'
 import { control, openWindow, settings } from '../tests/window.mjs'
 
 const hub = await openWindow({ settings: { ...settings(), 'talvena-hub-download-concurrency': '10' } })
-
-const pairKorvaAccount = async () => {
-  await control('PATCH', '/account', { tier: 'korva' })
-  await hub.choose('Associer mon compte Talvena')
-  await hub.choose('Se connecter à Talvena')
-  const userCode = await hub.until(() => document.querySelector('.user-code')?.innerText)
-  await control('POST', '/account/pairings', { userCode })
-  await hub.see('Korva', '.plan')
-}
 
 /** Starts one batch of the next generated add-ons for MSFS 2024 that are not installed yet. */
 const install = async (count) => {
@@ -61,7 +53,7 @@ const measure = async (what) => {
 
 const count = (selector) => hub.script((css) => document.querySelectorAll(css).length, selector)
 
-await pairKorvaAccount()
+await pairAccount(hub, 'korva')
 await chooseSimulator(hub)
 await install(500)
 await hub.see('Terminé', '.history')
@@ -71,7 +63,7 @@ while (await count('.library-status .busy')) await wait(500)
 await hub.see('500 installations')
 
 // a few bytes at a time keep these small packages downloading for minutes
-await control('POST', '/switches', { host: 'packages.talvena.example.com', chunkSize: 8, chunkDelay: 100 })
+await control('POST', '/switches', { path: '/packages/*', chunkSize: 8, chunkDelay: 100 })
 await install(12)
 await hub.until(() => document.querySelectorAll('.running [data-leg="1"]').length === 10)
 await hub.see('2 en attente')

@@ -30,7 +30,9 @@ const ViewTitle = ({ view }: { view: View }) => {
   useEffect(() => {
     const changed = titles[shown.current] !== titles[view]
     shown.current = view
-    if (changed) title.current?.focus()
+    if (!changed) return
+    scrollTo(0, 0)
+    title.current?.focus()
   }, [view])
   useEffect(() => {
     const catchFocus = ({ detail }: MouseEvent) => {

@@ -139,13 +139,24 @@ export default {
     'Prerequisites cannot be checked for this add-on and simulator. Refresh the details to try again.',
   Facultatif: 'Optional',
   'Vérifié à': 'Checked at',
+  // the native side's messages about prerequisites
+  'Add-on repéré dans ce simulateur.': 'Add-on found in this simulator.',
+  'Présent dans les fichiers locaux de ce simulateur.': 'Present in this simulator’s local files.',
+  'Cet add-on n’a pas été repéré dans ce simulateur.': 'This add-on was not found in this simulator.',
+  'Non trouvé dans les fichiers locaux. Consultez le gestionnaire de contenu du simulateur.':
+    'Not found in the local files. Check the simulator’s Content Manager.',
+  'Des fichiers locaux sont manquants ou incomplets. Vérifiez ce contenu dans le simulateur.':
+    'Some local files are missing or incomplete. Check this content in the simulator.',
+  'Présence locale non confirmée. Le contenu disponible en streaming ne peut pas être vérifié ici.':
+    'Not confirmed on this PC. Streamed content cannot be checked here.',
+  'Le Hub ne peut pas confirmer la présence de cet élément.': 'The Hub cannot confirm that this item is present.',
   'Recherche des simulateurs sélectionnés…': 'Looking for the selected simulators…',
   'La vérification est disponible dans le Hub sur votre PC.': 'This check is available in the Hub on your PC.',
   'Documentation du créateur': 'Creator documentation',
   'À lire': 'Read me',
   Manuel: 'Manual',
   Licence: 'Licence',
-  Historique: 'Change history',
+  Historique: 'History',
   Documentation: 'Documentation',
   'Réponse de documentation invalide.': 'Unexpected documentation response.',
   'Entrée de documentation invalide.': 'Unexpected documentation entry.',
