@@ -18,7 +18,9 @@ const systemBundle = '/etc/ssl/certs/ca-certificates.crt'
 
 const service = await startService(options)
 const bundle = join(dirname(service.caFile), 'bundle.pem')
-writeFileSync(bundle, readFileSync(systemBundle, 'utf8') + readFileSync(service.caFile, 'utf8'))
+// Only a browser reaches real hosts. Parsing their authorities would cost every test process more than its requests.
+const realAuthorities = options.pages ? readFileSync(systemBundle, 'utf8') : ''
+writeFileSync(bundle, realAuthorities + readFileSync(service.caFile, 'utf8'))
 
 const environment = {
   ...process.env,
