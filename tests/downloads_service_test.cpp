@@ -8,11 +8,13 @@
 
 #include "account/session.hpp"
 #include "base/settings.hpp"
+#include "catalog/client.hpp"
 #include "operations/download_controls.hpp"
 #include "platform/jobs.hpp"
 #include "platform/user_folders.hpp"
 #include "reports/download_events.hpp"
 #include "reports/event_upload.hpp"
+#include "support/hub_call.hpp"
 #include "support/paired_account.hpp"
 #include "support/progress_log.hpp"
 #include "support/served_archive.hpp"
@@ -31,21 +33,19 @@ constexpr std::string_view goes_silent = R"("chunkSize": 1000, "chunkDelay": 600
 /// Far below the time limits of the requests, so that only an interruption can be the reason.
 constexpr auto promptly = 5s;
 
-class Downloads : public testing::Test {
+class Downloads : public AccountTest {
  protected:
   void SetUp() override { serve(100'000); }
   void TearDown() override {
     wait_for_background_jobs();
-    control("DELETE", "/switches");
-    control("PUT", "/clock", R"({"offsetSeconds": 0})");
     control("PATCH", "/account", fmt::format(R"({{"tier": "{}"}})", tier));
   }
 
   void serve(std::size_t size) {
     content.resize(size);
     std::ranges::generate(content, [&] { return static_cast<char>(random()); });
-    put_file(folder / "served", content);
-    fetch = serve_as_package(folder / "served");
+    put_file(profile / "served", content);
+    fetch = serve_as_package(profile / "served");
     partial = resolve_package_cache_folder().value() / fetch.package_name / (fetch.expected_sha256 + ".download");
     control("DELETE", "/log");
   }
@@ -92,10 +92,11 @@ class Downloads : public testing::Test {
     other.package_name = "other-package";
     return other;
   }
+  static bool switch_gets_used() {
+    return eventually([] { return *control("GET", "/switches").if_array()->front().find<std::uint64_t>("used") > 0; });
+  }
   static void pause(bool paused) { EXPECT_TRUE(set_download_control_paused("test-operation", paused)); }
 
-  const TemporaryFolder folder;
-  const ScopedVariable data{"LOCALAPPDATA", folder.path().c_str()}, no_keyring{"APPDATA", folder.path().c_str()};
   const std::string tier = *control("GET", "/account").find<std::string>("tier");
   std::mt19937 random{static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed())};
   std::string content;
@@ -179,17 +180,25 @@ TEST_F(Downloads, ACompletePartialFileNeedsNoRequest) {
 
 TEST_F(Downloads, AnArchiveThatChangesOnTheServerIsNeverServed) {
   put_file(partial, content.substr(0, 500));
-  put_file(folder / "served", std::string(content.size(), 'x'));
+  put_file(profile / "served", std::string(content.size(), 'x'));
   EXPECT_THAT(outcome(), StartsWith("Package checksum mismatch. Expected " + fetch.expected_sha256));
   EXPECT_TRUE(fs::is_empty(partial.parent_path()));
-  put_file(folder / "served", content);
+  put_file(profile / "served", content);
   EXPECT_EQ(outcome(), "signed file");
   EXPECT_THAT(offsets(), ElementsAre(500, 0));
 }
 
-TEST_F(Downloads, ARefusedTicketEndsTheFetchAndKeepsThePartialFile) {
+TEST_F(Downloads, AnExpiredTicketEndsTheFetchAndKeepsThePartialFile) {
   put_file(partial, content.substr(0, 500));
-  answer(R"("status": 403)");
+  const auto ticket = request_download_ticket(parse_url(fetch.source).value(), fetch.expected_sha256, content.size(),
+                                              fetch_download_policy().value());
+  control("PUT", "/clock", R"({"offsetSeconds": 200})");
+  // With this PC's date the ticket still looks valid here; only the package host knows better.
+  control(
+      "POST", "/switches",
+      fmt::format(
+          R"({{"path": "/hub-broker/*", "times": 1, "status": 307, "redirect": "{}", "headers": {{"Date": "{}"}}}})",
+          ticket.value().url.text(), format_http_date(now())));
   EXPECT_EQ(outcome(), "Public package authorization was refused: HTTP 403.");
   EXPECT_EQ(outcome(), "signed file");
   EXPECT_THAT(offsets(), ElementsAre(500, 500));
@@ -224,8 +233,7 @@ TEST_F(Downloads, ACancellationEndsEveryWait) {
     control("POST", "/switches", "{" + members + "}");
     LoggedOperation cancelled("cancelled");
     auto download = start(fetch, cancelled);
-    EXPECT_TRUE(
-        eventually([] { return *control("GET", "/switches").if_array()->front().find<std::uint64_t>("used") > 0; }));
+    EXPECT_TRUE(switch_gets_used());
     if (paused) {
       EXPECT_TRUE(set_download_control_paused("cancelled", true));
     }
@@ -235,6 +243,18 @@ TEST_F(Downloads, ACancellationEndsEveryWait) {
     EXPECT_EQ(cancelled.messages().back(), "Operation annulee");
     control("DELETE", "/switches");
   }
+}
+
+TEST_F(Downloads, ACancellationEndsTheCatalogueRefresh) {
+  const auto index =
+      load_compact_catalog_index(fmt::format("https://{}/api/v2/creator/catalog-index.json", settings::api_host));
+  control("POST", "/switches", R"({"headDelay": 600000})");
+  auto refresh = std::async(std::launch::async, [&] {
+    return refresh_signed_catalog_before_install({index.value().trust.trust_id}, operation.reporter.stop_token());
+  });
+  EXPECT_TRUE(switch_gets_used());
+  operation.cancel();
+  EXPECT_EQ(refresh.wait_for(promptly), std::future_status::ready);
 }
 
 TEST_F(Downloads, AGuestDownloadsOneAtATimeAndAtItsRate) {
@@ -268,7 +288,7 @@ TEST_F(Downloads, AWaitingDownloadFollowsAChangedPolicy) {
   EXPECT_EQ(outcome(), "signed file") << "runs beside the holder";
 }
 
-TEST_F(Downloads, EventsSurviveAnOutageAndReachTheServiceOnce) {
+TEST_F(Downloads, EventsSurviveAnOutageAndARestart) {
   pair_with_service();
   const auto account = resolve_download_history_account().value();
   const auto id = format_uuid(random_uuid());
@@ -308,7 +328,7 @@ TEST_F(Downloads, EventsSurviveAnOutageAndReachTheServiceOnce) {
   control("DELETE", "/switches");
   install("cached");
   EXPECT_THAT(received(), ElementsAre("receipts", "receipts"));
-  EXPECT_TRUE(upload_download_starts(*account, token));
+  EXPECT_THAT(HubCall().call("sync_hub_installations", R"({"request": ["startup"]})"), StartsWith(R"({"ok":)"));
   EXPECT_THAT(received(), ElementsAre("receipts", "receipts", "starts"));
   EXPECT_EQ(pending(EventKind::start) + pending(EventKind::receipt), 0);
 }

@@ -46,6 +46,9 @@ inline void allow_mounting(bool allowed) {
 /// Runs `body` in a child process as user 1000 of a user namespace. That user owns the test's files, but neither it nor
 /// a program that it starts passes a permission check as root would. Its mounts are private and end with it.
 inline void as_ordinary_user(const std::function<void()>& body) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "ThreadSanitizer's own thread keeps a process out of a new user namespace";
+#endif
   expect_passed(start_test_process([&] {
     const auto user = getuid(), group = getgid();
     ASSERT_EQ(unshare(CLONE_NEWUSER | CLONE_NEWNS), 0) << "user namespaces are not allowed here";
