@@ -149,6 +149,8 @@ export default {
   'La commande de pause n’a pas pu être appliquée. Le transfert reste accessible dans Activité.':
     'The pause command could not be applied. The transfer remains available in Activity.',
   'Gérer l’installation privée': 'Manage private installation',
+  'Un dossier de Community est incompatible avec cet add-on. Dans Add-ons installés, utilisez « Détecter les add-ons » pour le mettre de côté, puis réessayez.':
+    'A folder in Community is incompatible with this add-on. In Installed add-ons, use “Detect add-ons” to set it aside, then try again.',
   'Disponible dans l’application Talvena Hub pour Windows.': 'Available in the Talvena Hub application for Windows.',
   'Disponible pour une installation gérée par le Hub pour Windows.':
     'Available for an installation managed by the Hub for Windows.',

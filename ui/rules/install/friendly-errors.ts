@@ -71,6 +71,19 @@ const operationRules: ErrorRules = [
     /HTTP 40[13]|\b(?:unauthorized|forbidden)\b|\b(?:invalid|expired) (?:(?:access|refresh) )?token\b/i,
     'L’accès à cette opération a été refusé. Vérifiez votre compte dans les paramètres, puis réessayez.',
   ],
+  [/insufficient (?:disk )?space/i, 'L’espace disque est insuffisant. Libérez de la place, puis réessayez.'],
+  [
+    /package connection was interrupted|failed before a response was received|Unable to fetch the Creator document|Unable to read Talvena account response/i,
+    'La connexion a été interrompue. Vérifiez votre accès à Internet, puis réessayez.',
+  ],
+  [
+    /Package download returned an error: 5\d\d|(?:download broker|document service) returned HTTP 5\d\d/i,
+    'Le service est momentanément inaccessible. Vérifiez votre connexion Internet, puis réessayez.',
+  ],
+  [
+    /Blocking signed conflict detected/i,
+    'Un dossier de Community est incompatible avec cet add-on. Dans Add-ons installés, utilisez « Détecter les add-ons » pour le mettre de côté, puis réessayez.',
+  ],
 ]
 
 const generalRules: ErrorRules = [
