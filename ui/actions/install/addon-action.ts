@@ -10,7 +10,7 @@ import { groupIntegrityState } from '../../rules/install/install-state'
 import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/installations'
 import { matchesTarget, targetOfInstallation } from '../../rules/install/targets'
 import { hub } from '../../state/hub-state'
-import { scanFindingsFor } from '../../state/library'
+import { installedInSelectedFolder, scanFindingsFor } from '../../state/library'
 import { runBatchInstall } from './batch'
 import { installPlanFor, runInstallAction } from './install'
 import { managePrivateInstallation } from './private-installation'
@@ -45,8 +45,7 @@ const offer = (
 
 const installAction = (addon: CatalogAddon): AddonAction =>
   offer('install', actionNames.install, isHydratable(addon) ? undefined : installBlockReason(addon), () => {
-    const { installedRegistry, selectedTarget } = hub.getState()
-    const alwaysAsk = entriesOn(installedRegistry, addon.id, selectedTarget?.targetToken).length > 0
+    const alwaysAsk = installedInSelectedFolder(hub.getState()).has(addon.id)
     runBatchInstall({ addons: [addon], label: addon.name, alwaysAsk })
   })
 

@@ -4,6 +4,7 @@ import { translate } from '../../i18n/translate'
 import { groupBy } from '../../lib/group-by'
 import { compareVersions } from '../../lib/versions'
 import { type CatalogAddon, isUnhydratedCard } from '../catalog/addon'
+import { signedTargetsOf } from '../catalog/simulators'
 import { hasCatalogueUpdate, type InstalledRegistry, rootFolderOf } from './installations'
 
 /** What a Community scan found of one add-on; paths are relative to the Community folder. */
@@ -266,7 +267,13 @@ export const groupIntegrityState = (
 /** An add-on's installation in the selected folder, and the condition of all that it has there. */
 export type InstalledAddon = { entry: NativeRegistryEntry; integrity: IntegrityState }
 
-/** By add-on id. Nothing counts as installed as long as no folder is selected. */
+/** MSFS 2024 has two Community folders, and the Hub picks the one that an add-on is signed for. */
+const goesToOtherFolder = ({ catalogEntry }: CatalogAddon, { simulatorId, logicalTarget }: SelectedTarget): boolean =>
+  simulatorId === 'msfs-2024' &&
+  catalogEntry !== undefined &&
+  !signedTargetsOf(catalogEntry.descriptor.compatibility).some((signed) => signed === logicalTarget)
+
+/** By add-on id, including the simulator's other folder. Nothing counts as installed while no folder is selected. */
 export const installedInFolder = (
   catalog: readonly CatalogAddon[],
   registry: InstalledRegistry,
@@ -275,12 +282,18 @@ export const installedInFolder = (
 ): ReadonlyMap<string, InstalledAddon> => {
   const installed = new Map<string, InstalledAddon>()
   if (!target) return installed
-  const inFolder = [...registry.values()].filter(({ targetToken }) => targetToken === target.targetToken)
-  const byAddon = groupBy(inFolder, ({ addonId }) => addonId)
+  const nearby = [...registry.values()].filter(
+    ({ targetToken, simulatorId }) => targetToken === target.targetToken || simulatorId === target.simulatorId,
+  )
+  const byAddon = groupBy(nearby, ({ addonId }) => addonId)
   for (const addon of catalog) {
-    const records = byAddon.get(addon.id)
+    const entries = byAddon.get(addon.id)
+    if (!entries) continue
+    const byFolder = groupBy(entries, ({ targetToken }) => targetToken)
+    const here = byFolder.get(target.targetToken)
+    const records = here ?? (goesToOtherFolder(addon, target) && byFolder.get(entries[0].targetToken))
     if (!records) continue
-    const integrity = groupIntegrityState(addon, records, diskChecks?.get(addon.id), target)
+    const integrity = groupIntegrityState(addon, records, here && diskChecks?.get(addon.id), target)
     installed.set(addon.id, { entry: records[0], integrity })
   }
   return installed
