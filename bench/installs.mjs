@@ -8,15 +8,21 @@ import { control, openWindow, settings } from '../tests/window.mjs'
 
 const hub = await openWindow({ settings: { ...settings(), 'talvena-hub-download-concurrency': '10' } })
 
+/** The cards of a page come two in each frame; until then, the others are those of the page before. */
+const cardsDrawn = () =>
+  hub.script(async () => {
+    for (let frame = 0; frame < 20; frame++) await new Promise(requestAnimationFrame)
+  })
+
 /** Starts one batch of the next generated add-ons for MSFS 2024 that are not installed yet. */
 const install = async (count) => {
   await goTo(hub, 'Catalogue')
   await hub.click('input[type=search]')
   await hub.script(() => document.activeElement.select())
   await hub.press('parmi 2024')
-  await hub.see(' sur 1000')
+  await hub.see('608 add-ons sur 1000')
   for (let left = count; left > 0; await hub.choose('Page suivante')) {
-    await wait(400) // the cards of a page come two at a time
+    await cardsDrawn()
     left -= await hub.script((wanted) => {
       const boxes = [...document.querySelectorAll('.addon-card:not(:has(.state)) .check:not(:checked)')].slice(
         0,
