@@ -291,7 +291,7 @@ TEST_F(Catalog, RefreshesBeforeAnInstall) {
                                   .package_name = text_member(installation, "rootFolder"),
                                   .package_sha256 = text_member(payload, "packageSha256"),
                                   .logical_target = *installation.find("targets")->if_array()->front().if_text()};
-  EXPECT_FALSE(authorize_catalog_install(query));  // its publication was not loaded yet
+  EXPECT_TRUE(find_catalog_trust(trust.trust_id)->publications.empty());  // the refresh has to load it
   const auto prepared = refresh_signed_catalog_before_install(query).value();
 
   // Another publication appears: the sequence grows, the installation is the same.

@@ -254,7 +254,9 @@ TEST_P(Update, CanBeCancelledAtEachStageBeforeTheJournal) {
 TEST_P(Update, InstallsNothingThatDiffersFromWhatWasSigned) {
   constexpr auto differs = "trust_refused: Install request does not match the native verified catalog binding.",
                  unknown = "native_operation_failed: Addon is not installable in the refreshed catalog.";
-  const auto other = catalog_request(hub, "horizon-de-secours", simulator.token);
+  const TestAddon another{"tvpkg-1"};
+  another.publish("1.0.0");
+  const auto other = catalog_request(hub, another.slug, simulator.token);
   const auto unsigned_target = simulator.community.parent_path() / "Community2024";
   fs::create_directory(unsigned_target);
   using Request = InstallAddonRequest;
@@ -309,9 +311,9 @@ TEST(Install, ReportsPrerequisitesAndFetchesTheirPublicationOnce) {
       R"("dependencies":[{"id":"fs-base-forests","label":"Forests","kind":"sim-content","required":true,"note":"N"}])");
   const auto line = catalog_line(addon.slug);
   HubCall hub;
-  const auto request = as_request(InspectInstallPrerequisitesRequest{
-      *catalog_request(hub, "isobare", simulator.token).catalog_trust_id, id, *line.find<std::string>("addonId"),
-      *line.find<std::string>("addonVersionId"), simulator.token});
+  const auto request =
+      as_request(InspectInstallPrerequisitesRequest{load_catalog(hub), id, *line.find<std::string>("addonId"),
+                                                    *line.find<std::string>("addonVersionId"), simulator.token});
   for (const bool fetches : {true, false}) {
     control("DELETE", "/log");
     EXPECT_THAT(hub.call("inspect_install_prerequisites", request),

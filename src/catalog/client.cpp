@@ -224,7 +224,7 @@ Result<RefreshedInstall> refresh_signed_catalog_before_install(CatalogInstallQue
                                                             "Addon is not installable in the refreshed catalog."));
   TRY(const auto publication, verified_publication(record, *descriptor, cancelled).or_say(unable));
   record.publications = {publication};  // the store may have dropped it again for others
-  TRY(auto authorization, authorize_by_record(record, query, CatalogTrustRecord::Clock::now()));
+  TRY(auto authorization, authorize_catalog_install(record, query, CatalogTrustRecord::Clock::now()));
   return RefreshedInstall{std::move(query.catalog_trust_id), publication->public_url, std::move(authorization)};
 }
 

@@ -97,14 +97,9 @@ void record_verified_publication(std::string_view trust_id, std::shared_ptr<cons
   publications.push_back(std::move(publication));
 }
 
-Result<SignedInstallAuthorization> authorize_catalog_install(const CatalogInstallQuery& query) {
-  TRY(const auto record, find_catalog_trust(query.catalog_trust_id));
-  return authorize_by_record(record, query, CatalogTrustRecord::Clock::now());
-}
-
-Result<SignedInstallAuthorization> authorize_by_record(const CatalogTrustRecord& record,
-                                                       const CatalogInstallQuery& query,
-                                                       CatalogTrustRecord::Clock::time_point now) {
+Result<SignedInstallAuthorization> authorize_catalog_install(const CatalogTrustRecord& record,
+                                                             const CatalogInstallQuery& query,
+                                                             CatalogTrustRecord::Clock::time_point now) {
   if (!record.is_fresh(now)) return fail(expired);
   TRY(const auto descriptor, record.index->find_installable(query.addon_id, query.version, not_installable));
   const auto found = std::ranges::find_if(record.publications, [&](const auto& publication) {

@@ -51,11 +51,9 @@ struct CatalogInstallQuery {
 };
 
 /// The install gate. No network access.
-Result<SignedInstallAuthorization> authorize_catalog_install(const CatalogInstallQuery& query);
-/// Its decision.
-Result<SignedInstallAuthorization> authorize_by_record(const CatalogTrustRecord& record,
-                                                       const CatalogInstallQuery& query,
-                                                       CatalogTrustRecord::Clock::time_point now);
+Result<SignedInstallAuthorization> authorize_catalog_install(const CatalogTrustRecord& record,
+                                                             const CatalogInstallQuery& query,
+                                                             CatalogTrustRecord::Clock::time_point now);
 
 /// Checked right before the files move: nothing that affects them may have changed since.
 Result<void> check_signed_installation_unchanged(const SignedInstallAuthorization& prepared,

@@ -39,7 +39,7 @@ const CatalogInstallQuery good_query{
     .simulator_id = "msfs-2024"};
 
 TEST(TrustStore, AuthorizesExactlyThePackageThatWasSigned) {
-  const auto authorization = authorize_by_record(example_record(), good_query, now + 10min).value();
+  const auto authorization = authorize_catalog_install(example_record(), good_query, now + 10min).value();
   EXPECT_EQ(authorization.catalog_sequence, 42u);
   EXPECT_EQ(authorization.package_byte_size, 1048576u);
   EXPECT_EQ(authorization.publication_id, "10000000-0000-4000-8000-000000000003");
@@ -72,7 +72,7 @@ TEST(TrustStore, RefusesEverythingElse) {
     auto query = good_query;
     auto record = example_record();
     change(query, record);
-    const auto authorization = authorize_by_record(record, query, now);
+    const auto authorization = authorize_catalog_install(record, query, now);
     EXPECT_EQ(authorization ? "" : authorization.error().message, refusal);
   }
 }
@@ -97,7 +97,7 @@ TEST(TrustStore, TellsPrerequisitesOfAVerifiedPublication) {
 }
 
 TEST(TrustStore, OnlyTheSequenceMayChangeDuringAnInstall) {
-  const auto prepared = authorize_by_record(example_record(), good_query, now).value();
+  const auto prepared = authorize_catalog_install(example_record(), good_query, now).value();
   auto later = prepared;
   later.catalog_sequence = 43;
   EXPECT_TRUE(check_signed_installation_unchanged(prepared, later));

@@ -208,8 +208,6 @@ Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const
 
   ExtractedPackage extracted{.inventory = describe(std::move(plan), digests, package_name)};
   if (signed_plan) extracted.as_signed = describe(*std::move(signed_plan), digests, package_name);
-  extracted.managed_files.reserve(extracted.inventory.size());
-  for (const auto& file : extracted.inventory) extracted.managed_files.push_back(file.path);
   if (authorization.recipe)
     TRY(check_recipe1_installed_requirements(package_name, *authorization.recipe, logical_target,
                                              extracted.signed_inventory()));

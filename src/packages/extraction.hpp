@@ -8,8 +8,7 @@
 namespace hub {
 
 struct ExtractedPackage {
-  std::vector<std::string> managed_files;  // ordered, like the inventory
-  ManagedFileInventory inventory;          // as on disk, where a folder spelled in several ways has its first spelling
+  ManagedFileInventory inventory;  // ordered; as on disk, where a folder spelled in several ways has its first spelling
   std::optional<ManagedFileInventory> as_signed;  // only where that differs
 
   /// For comparisons with what the package says about itself, such as its layout.json.

@@ -79,11 +79,10 @@ TEST(Extraction, WritesExactlyWhatWasSigned) {
   EXPECT_THAT(files_below(unpacking.staging),
               ElementsAre("layout.json", "manifest.json", "scenery/empty.txt", "scenery/runway.dds"));
   EXPECT_EQ(content_of(unpacking.staging / "scenery/runway.dds"), picture);
-  EXPECT_THAT(extracted.managed_files,
-              ElementsAre("example-scenery/layout.json", "example-scenery/manifest.json",
-                          "example-scenery/scenery/empty.txt", "example-scenery/scenery/runway.dds"));
+  ASSERT_EQ(extracted.inventory.size(), 4u);
+  EXPECT_TRUE(std::ranges::is_sorted(extracted.inventory, {}, &ManagedFileInventoryEntry::path));
   EXPECT_EQ(extracted.inventory[3],
-            (ManagedFileInventoryEntry{extracted.managed_files[3], package.listed[2].sha256, 300000}));
+            (ManagedFileInventoryEntry{"example-scenery/scenery/runway.dds", package.listed[2].sha256, 300000}));
 }
 
 TEST(Extraction, OneScanServesEveryPackageOfAnArchive) {

@@ -4,7 +4,8 @@
 //
 //   const InventedSimulator simulator;
 //   HubCall hub;
-//   const auto request = catalog_request(hub, "isobare", simulator.token);
+//   publish_addon("my-test", "1.0.0");  // other tests may have spoiled the demonstration's add-ons
+//   const auto request = catalog_request(hub, "my-test", simulator.token);
 //   EXPECT_EQ(error_of(install_through(hub, request)), "");
 
 #include "base/settings.hpp"
@@ -51,15 +52,25 @@ inline Json catalog_line(std::string_view slug) {
   return newest;
 }
 
-/// Lets the Hub load the catalogue, and builds the request for the newest version from its signed publication.
+/// What the call answers; throws when it is refused.
+inline Json answer_to(HubCall& hub, std::string_view command, const auto& request) {
+  const auto answer = hub.call(command, as_request(request));
+  if (const auto error = error_of(answer); !error.empty()) throw std::runtime_error(error);
+  return *parse_json(answer)->find("ok");
+}
+
+/// Lets the Hub load the signed index, and answers its trust id.
+inline std::string load_catalog(HubCall& hub) {
+  const auto index = answer_to(hub, "fetch_creator_catalog_index", std::vector{catalog_index_address});
+  return *index.find("trust")->find<std::string>("trustId");
+}
+
+/// The request for the newest version of an add-on, from its signed publication.
 inline InstallAddonRequest catalog_request(HubCall& hub, std::string_view slug, const std::string& target_token) {
   const auto text = [](const Json& object, std::string_view key) { return *object.find<std::string>(key); };
   const auto line = catalog_line(slug);
-  const auto index =
-      hub.value("fetch_creator_catalog_index", as_request(Json(Json::Object{{"catalogUrl", catalog_index_address}})));
-  const auto trust_id = text(*index.find("trust"), "trustId");
-  const auto fetched = hub.value("fetch_creator_publication",
-                                 as_request(std::vector<std::string>{trust_id, text(line, "publicationId")}));
+  const auto trust_id = load_catalog(hub);
+  const auto fetched = answer_to(hub, "fetch_creator_publication", std::vector{trust_id, text(line, "publicationId")});
   const auto payload = *parse_json(text(fetched, "publicationJson")).value().find("signedPayload");
   const auto& installation = *payload.find("installation");
   const auto* mappings = installation.find<Json::Array>("packageMappings");
