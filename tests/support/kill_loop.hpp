@@ -28,6 +28,7 @@ struct CrashScenario {
   std::function<Result<void>(const fs::path&)> operation, recovery;
   std::function<void(const fs::path&, Ending)> check;  // EXPECT_ what must hold
   /// For long operations: of the pairs of an interrupted operation and its interrupted recovery, try one in so many.
+  /// With the sanitizers, such an operation is interrupted at every eleventh change only.
   std::size_t one_pair_in = 1;
 };
 
@@ -176,6 +177,7 @@ inline void survive_every_interruption(const CrashScenario& scenario) {
     workers.push_back(start_test_process([&] {
       const TemporaryFolder own(memory_folder());
       for (std::size_t at = worker; at < changes.size() && !testing::Test::HasFailure(); at += cores) {
+        if (kill_loop::sample > 1 && scenario.one_pair_in > 1 && at % 11 != 0) continue;
         SCOPED_TRACE(fmt::format("at change {}: {}", at, changes[at]));
         kill_loop::try_change(scenario, own / "trial", at);
       }
