@@ -44,13 +44,21 @@ Result<InterruptedFolders> recorded_folders(const fs::path& community, const Dur
   return folders;
 }
 
-/// The stage may be older than what stands on the disk, so the folders decide: folders move as a whole, and a new
-/// version brings its install manifest with it.
+/// The stage may be older than what is on disk, so the folders decide: the staging folder moves in as a whole, and
+/// brings its install manifest with it. A manifest alone proves nothing, since the user may have copied a package in.
+Result<bool> is_deployed(const InterruptedFolders& folders) {
+  constexpr std::string_view what = "Unable to inspect recovered package: ";
+  TRY(const auto manifest, inspect_if_present(folders.package / install_manifest_name).or_say(what));
+  if (!manifest || manifest->kind != EntryKind::file) return false;
+  if (!folders.staging) return true;
+  TRY(const bool still_staged, path_exists(*folders.staging).or_say(what));
+  return !still_staged;
+}
+
 Result<void> recover_install(const InterruptedFolders& folders) {
   if (folders.backup) {
-    TRY(const auto manifest,
-        inspect_if_present(folders.package / install_manifest_name).or_say("Unable to inspect recovered package: "));
-    if (manifest && manifest->kind == EntryKind::file) {
+    TRY(const bool deployed, is_deployed(folders));
+    if (deployed) {
       TRY(dispose_of_backups(folders.community, {*folders.backup}));
     } else {
       // Whatever stands there, somebody else has put there meanwhile.

@@ -22,19 +22,23 @@ Result<void> recover(const fs::path& data) {
 }
 
 TEST(PackageRecovery, WhatAnotherProgramPutInPlaceIsKept) {
-  const TemporaryFolder data(memory_folder());
-  const Package package(data.path());
-  put_file(package.community / ".talvena-backup-P-1/talvena-install.json", "old");
-  put_file(package.folder / "foreign.txt", "foreign");
-  ASSERT_TRUE(write_operation_journal(package.state, {.operation_kind = "install",
-                                                      .package_name = "P",
-                                                      .stage = "backup-created",
-                                                      .backup_name = ".talvena-backup-P-1"}));
-  EXPECT_TRUE(recover(data.path()));
-  EXPECT_TRUE(is_file(package.folder / "talvena-install.json"));
-  const auto kept = list_folder(data / "_talvena-quarantine").value();
-  ASSERT_EQ(kept.size(), 1u);
-  EXPECT_TRUE(is_file(data / "_talvena-quarantine" / kept[0].name / "foreign.txt"));
+  for (const auto* foreign : {"foreign.txt", "talvena-install.json"}) {  // the second: copied from another simulator
+    const TemporaryFolder data(memory_folder());
+    const Package package(data.path());
+    put_file(package.community / ".talvena-backup-P-1/notes.txt", "the user's");
+    put_file(package.community / ".talvena-installing-P-1/talvena-install.json", "new");
+    put_file(package.folder / foreign, "foreign");
+    ASSERT_TRUE(write_operation_journal(package.state, {.operation_kind = "install",
+                                                        .package_name = "P",
+                                                        .stage = "backup-created",
+                                                        .staging_name = ".talvena-installing-P-1",
+                                                        .backup_name = ".talvena-backup-P-1"}));
+    EXPECT_TRUE(recover(data.path()));
+    ASSERT_TRUE(is_file(package.folder / "notes.txt")) << foreign;
+    const auto kept = list_folder(data / "_talvena-quarantine").value();
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_TRUE(is_file(data / "_talvena-quarantine" / kept[0].name / foreign));
+  }
 }
 
 TEST(PackageRecovery, ADamagedJournalChangesNothing) {
