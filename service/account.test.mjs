@@ -116,6 +116,29 @@ test('an item of the install list is lent to one computer at a time', async () =
   for (let i = 0; i < 2; i++) assert.equal((await report(last, 'completed')).item.status, 'completed')
 })
 
+test('a revoked computer is no longer the primary one, and the list keeps 100 items', async () => {
+  const { accessToken: token } = await pairedComputer()
+  const { devices } = await control('GET', '/account')
+  const primaries = Object.values(devices).filter(({ isPrimary }) => isPrimary)
+  await control('PATCH', '/account', {
+    devices: Object.fromEntries(primaries.map(({ id }) => [id, { revoked: true }])),
+    list: [],
+  })
+  const preferred = await api('PUT', 'install-queue/preferences', { simulatorIds: ['msfs2020'] }, token)
+  assert.equal(preferred.device.isPrimary, true)
+
+  const ids = []
+  const add = async () => ids.push((await control('POST', '/account/list', { slug: 'sterne-600' })).id)
+  while (ids.length < 100) await add()
+  await control('PUT', `/account/list/${ids[7]}`, { change: 'cancel' })
+  await add()
+  const { items } = await api('GET', 'install-queue', undefined, token)
+  assert.deepEqual(
+    items.map(({ id }) => id),
+    ids.toSpliced(7, 1),
+  )
+})
+
 test('a package is sent for a valid ticket alone', async () => {
   const { accessToken } = await pairedComputer()
   const [{ publicationId }] = await control('GET', '/catalog')

@@ -6,12 +6,18 @@ import { demand, json, membersOf, Refusal } from './answers.mjs'
 import { route } from './routes.mjs'
 
 const leaseLifetime = 120_000
+const maxItems = 100 // the Hub refuses a longer list
 const schemaVersion = 'hub-install-queue-1'
 const active = ['claimed', 'downloading', 'installing']
 const final = ['completed', 'blocked', 'cancelled']
 
 export function addToList(account, { publicationId, addonId, addonVersionId, name }) {
   const item = { id: randomUUID(), addonId, addonVersionId, publicationId, title: name, status: 'pending' }
+  if (account.list.length >= maxItems) {
+    const oldestFinished = account.list.findIndex(({ status }) => final.includes(status))
+    if (oldestFinished < 0) throw new Error('The install list is full.')
+    account.list.splice(oldestFinished, 1)
+  }
   account.list.push(item)
   return item
 }
@@ -31,6 +37,8 @@ export function changeItem(account, id, change) {
 
 export function installListRoutes(account, clock) {
   const device = (request) => activeDeviceOf(account, clock, request)
+  const hasOtherPrimary = (own) =>
+    Object.values(account.devices).some((other) => other.isPrimary && !other.revoked && other.id !== own.id)
 
   function itemFor(
     own,
@@ -59,11 +67,10 @@ export function installListRoutes(account, clock) {
       if (active.includes(item.status) && item.lease.expires <= clock.now())
         Object.assign(item, { status: 'pending', reasonCode: 'lease_expired' })
     const { id, isPrimary, simulatorIds } = own
-    const hasOtherPrimary = Object.values(account.devices).some((other) => other.isPrimary && other.id !== id)
     return json({
       data: {
         schemaVersion,
-        device: { id, autoInstallEnabled: true, simulatorIds, isPrimary, hasOtherPrimary },
+        device: { id, autoInstallEnabled: true, simulatorIds, isPrimary, hasOtherPrimary: hasOtherPrimary(own) },
         items: account.list.map((item) => itemFor(own, item)),
       },
     })
@@ -77,7 +84,7 @@ export function installListRoutes(account, clock) {
       'simulatorIds',
     )
     own.simulatorIds = simulatorIds
-    own.isPrimary = !Object.values(account.devices).some((other) => other.isPrimary && other.id !== own.id)
+    own.isPrimary = !hasOtherPrimary(own)
     return show(own)
   }
 

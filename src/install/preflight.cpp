@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "install_queue/claims.hpp"
+#include "install_queue/claim_gate.hpp"
 #include "simulators/simulator_process.hpp"
 
 namespace hub {

@@ -1,0 +1,111 @@
+#include "install_queue/destinations.hpp"
+
+#include <algorithm>
+
+#include "catalog/client.hpp"
+#include "library/installed_addons.hpp"
+
+namespace hub {
+namespace {
+
+bool holds_item(const QueueItem& item, const QueueTarget& target, const std::vector<NativeRegistryEntry>& installed) {
+  const auto simulator = queue_simulator_target_id(target.simulator_id).value_or("");
+  bool found = false;
+  for (const auto& entry : installed) {
+    if (entry.addon_id != item.addon_id || entry.target_token != target.target_token) continue;
+    if (entry.creator_publication_id != item.publication_id ||
+        entry.creator_addon_version_id != item.addon_version_id || entry.simulator_id != simulator ||
+        entry.integrity_state != "current")
+      return false;
+    found = true;
+  }
+  return found;
+}
+
+}  // namespace
+
+Result<void> require_destination_folder(const QueueTarget& target) {
+  TRY(const auto simulator, queue_simulator_target_id(target.simulator_id));
+  TRY(resolve_selected_community_folder(target.target_token, simulator));
+  return {};
+}
+
+Result<void> require_destination_folders(const std::vector<QueueTarget>& targets) {
+  TRY(normalize_queue_targets(targets));
+  for (const auto& target : targets) TRY(require_destination_folder(target));
+  return {};
+}
+
+std::vector<QueueTargetProgress> queue_target_progress(const QueueItem& item, const std::vector<QueueTarget>& targets,
+                                                       const std::vector<NativeRegistryEntry>& installed) {
+  std::vector<QueueTargetProgress> progress;
+  for (const auto& target : targets)
+    progress.push_back({target.simulator_id, target.target_token, holds_item(item, target, installed)});
+  return progress;
+}
+
+bool are_all_completed(const std::vector<QueueTargetProgress>& progress) {
+  return !progress.empty() && std::ranges::all_of(progress, &QueueTargetProgress::completed);
+}
+
+Result<std::vector<QueueTargetProgress>> local_claim_progress(const LocalClaim& claim) {
+  if (!claim.target_resolved) return std::vector<QueueTargetProgress>();
+  TRY(const auto installed, get_installed_addons());
+  return queue_target_progress(claim.item, local_claim_targets(claim), installed);
+}
+
+Result<QueuePlan> decide_queue_catalog_targets(const QueueAccountContext& context, const QueueItem& item,
+                                               const std::vector<QueueTarget>& proposed) {
+  std::vector<Destination> destinations;
+  for (const auto& target : proposed) {
+    TRY(auto simulator, queue_simulator_target_id(target.simulator_id));
+    destinations.push_back({std::move(simulator), target.target_token});
+  }
+  TRY(const auto decision,
+      check_queue_item_in_compact_catalog(context.metadata.base_url,
+                                          {item.publication_id, item.addon_id, item.addon_version_id}, destinations));
+  if (!decision.reason_code.empty()) return QueuePlan{item, proposed, decision.reason_code};
+  QueuePlan plan{item};
+  for (const auto& [simulator, token] : decision.destinations)
+    plan.targets.push_back({simulator == "msfs-2024" ? "msfs2024" : "msfs2020", token});
+  TRY(normalize_queue_targets(plan.targets));
+  return plan;
+}
+
+std::unexpected<Failure> fail_not_primary() {
+  return fail("Choose valid installation destinations on the primary PC.");
+}
+
+Result<QueuePlan> plan_unclaimed_item(const QueueAccountContext& context, const QueueState& state,
+                                      const LocalQueue& queue, const std::string& id) {
+  if (!state.device.is_primary || state.local_targets.empty()) return fail_not_primary();
+  const auto proposed = local_queue_targets(queue);
+  TRY(normalize_queue_targets(proposed));
+  const auto item = std::ranges::find(state.items, id, &QueueItem::id);
+  if (item == state.items.end()) return fail("Installation item is no longer available.");
+  if (is_held_by_this_device(*item))  // the claim was granted but never stored
+    return fail(
+        "The original installation destination is unavailable on this PC. Retry this item from your installation "
+        "list.");
+  return decide_queue_catalog_targets(context, *item, proposed);
+}
+
+bool queue_targets_need_confirmation(const QueuePlan& plan, const std::vector<NativeRegistryEntry>& installed) {
+  return plan.targets.size() > 1 && !are_all_completed(queue_target_progress(plan.item, plan.targets, installed));
+}
+
+Result<std::vector<QueueTarget>> check_confirmed_queue_targets(const QueuePlan& plan,
+                                                               const std::optional<std::vector<std::string>>& tokens,
+                                                               const std::vector<NativeRegistryEntry>& installed) {
+  if (!tokens) {
+    if (!queue_targets_need_confirmation(plan, installed)) return plan.targets;
+    return fail("Confirm the simulators for this add-on before installation.");
+  }
+  auto chosen = plan.targets;
+  std::erase_if(chosen, [&](const auto& target) { return std::ranges::count(*tokens, target.target_token) == 0; });
+  if (chosen.empty() || chosen.size() != tokens->size())  // a foreign or repeated token chooses nothing more
+    return fail("The confirmed simulators no longer match this installation. Choose again.");
+  return chosen;
+}
+
+}  // namespace hub

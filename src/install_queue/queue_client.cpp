@@ -1,0 +1,93 @@
+#include "install_queue/queue_client.hpp"
+
+#include "base/uuid.hpp"
+
+namespace hub {
+namespace {
+
+Result<Json> send_install_queue_request(const QueueAccountContext& context, std::string_view method,
+                                        std::string_view suffix, const Json& body = {}) {
+  TRY(const auto origin, approve_queue_origin(context.metadata));
+  auto response = send_account_request({.method = method,
+                                        .url = account_endpoint_url(origin, fmt::format("install-queue{}", suffix)),
+                                        .access_token = context.access_token,
+                                        .body = body.is_null() ? "" : write_record(body)},
+                                       "Installation list");
+  if (!response) return fail("Installation list is unavailable offline.");
+  if (is_access_refused(*response)) return fail_authorization_expired();
+  if (response->status() == 409) return fail("Installation list changed. Refresh it before continuing.");
+  if (!is_success(*response)) return fail("Installation list is temporarily unavailable.");
+  TRY(auto document, read_account_json_body(*response));
+  TRY(ensure_account_unchanged(context.metadata));
+  auto data = unwrap_jsonapi_data(std::move(document));
+  const auto* const schema = data.find<std::string>("schemaVersion");
+  if (!schema || *schema != "hub-install-queue-1") return fail("Unsupported installation list response.");
+  return data;
+}
+
+Result<QueueItem> read_answered_item(const Json& answer, std::string_view what) {
+  const auto* const member = answer.find("item");
+  if (!member) return fail("Missing {}", what);
+  auto item = read_record<QueueItem>(*member);
+  if (!item) return fail("Invalid {}", what);
+  TRY(validate_queue_item(*item));
+  return item;
+}
+
+}  // namespace
+
+Result<QueueAccountContext> resolve_queue_account_context() {
+  TRY(auto session, refresh_hub_account_session());
+  TRY(approve_queue_origin(session.metadata));
+  return session;
+}
+
+Result<HubAccountMetadata> read_queue_account() {
+  TRY(auto account, read_hub_account_metadata());
+  if (!account) return fail_authorization_expired();
+  return *std::move(account);
+}
+
+Result<Url> approve_queue_origin(const HubAccountMetadata& account) {
+  TRY(auto origin, parse_approved_account_origin(account.base_url, "Queue account origin"));
+  if (!is_production_web_host(origin)) return fail("Installation list is unavailable for this account origin.");
+  return origin;
+}
+
+Result<QueueState> fetch_queue_state(const QueueAccountContext& context) {
+  TRY(auto answer, send_install_queue_request(context, "GET", ""));
+  return build_queue_state_view(context.metadata.device_id, std::move(answer));
+}
+
+Result<QueueState> put_queue_preferences(const QueueAccountContext& context, const std::vector<QueueTarget>& targets) {
+  Json::Array ids;
+  for (const auto& target : targets) ids.push_back(target.simulator_id);
+  TRY(auto answer, send_install_queue_request(context, "PUT", "/preferences", Json::Object{{"simulatorIds", ids}}));
+  TRY(auto state, build_queue_state_view(context.metadata.device_id, std::move(answer)));
+  if (!queue_targets_confirmed_by_server(targets, state))
+    return fail("Installation destinations were not confirmed by the server.");
+  return state;
+}
+
+Result<GrantedClaim> post_queue_claim(const QueueAccountContext& context, const std::string& id) {
+  TRY(const auto answer, send_install_queue_request(context, "POST", "/claim", Json::Object{{"id", id}}));
+  TRY(auto item, read_answered_item(answer, "claimed item"));
+  if (item.id != id) return fail("Claim identity mismatch.");
+  const auto* const token = answer.find("item")->find<std::string>("leaseToken");
+  return GrantedClaim{std::move(item), token ? *token : ""};
+}
+
+Result<QueueItem> post_queue_item_status(const QueueAccountContext& context, const LocalClaim& claim,
+                                         const std::string& status, const std::optional<std::string>& reason_code,
+                                         std::string_view subject) {
+  // The id comes from a file, and goes into the path of an authenticated request.
+  if (!is_canonical_uuid_text(claim.item.id)) return fail("Invalid installation list item.");
+  const Json body = Json::Object{
+      {"leaseToken", claim.lease_token}, {"reasonCode", reason_code ? Json(*reason_code) : Json()}, {"status", status}};
+  TRY(const auto answer, send_install_queue_request(context, "POST", fmt::format("/{}/status", claim.item.id), body));
+  TRY(auto item, read_answered_item(answer, fmt::format("{} acknowledgement", subject)));
+  TRY(check_queue_publication_identity(claim.item, item));
+  return item;
+}
+
+}  // namespace hub
