@@ -15,13 +15,13 @@ set_source_files_properties(src/packages/any_bytes_test.cpp PROPERTIES COMPILE_D
 add_dependencies(hub-tests hub-call)
 gtest_discover_tests(hub-tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
 
-# Tests that talk to the maker's hosts, played by the local service.
+# Tests that talk to the maker's hosts. Each runs inside a local service of its own.
 add_executable(hub-service-tests ${service_tests})
 target_link_libraries(hub-service-tests PRIVATE hub GTest::gmock GTest::gtest_main)
 target_include_directories(hub-service-tests PRIVATE tests)
 add_dependencies(hub-service-tests hub-call)
-add_test(NAME service COMMAND ${PROJECT_SOURCE_DIR}/service/with $<TARGET_FILE:hub-service-tests>)
-set_tests_properties(service PROPERTIES RUN_SERIAL ON)  # it measures times
+set_target_properties(hub-service-tests PROPERTIES CROSSCOMPILING_EMULATOR ${PROJECT_SOURCE_DIR}/service/with)
+gtest_discover_tests(hub-service-tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 PROPERTIES TIMEOUT 300)
 
 add_test(NAME packages COMMAND ${PROJECT_SOURCE_DIR}/service/with ${PROJECT_SOURCE_DIR}/tests/packages.sh
                                $<TARGET_FILE:hub-package>)

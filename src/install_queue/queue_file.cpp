@@ -58,7 +58,8 @@ Result<LocalQueue> read_local_queue(const HubAccountMetadata& account) {
 Result<void> write_local_queue(const LocalQueue& queue, const HubAccountMetadata& account) {
   TRY(ensure_account_unchanged(account));
   TRY(const auto folder, resolve_hub_account_folder());
-  if (!create_folders(folder)) return fail("Queue folder unavailable");
+  if (const auto created = create_folders(folder); !created)
+    return std::unexpected(Failure{"Queue folder unavailable", created.error().system_code});
   const auto text = write_record(queue);
   if (text.size() > max_file_size) return too_large();
   constexpr std::string_view write_failed = "Queue state write failed";

@@ -80,7 +80,8 @@ class Trial {
     if (stops && count > change) return Ending::killed;
     if (done) return Ending::succeeded;
     const auto& message = done.error().message;
-    EXPECT_TRUE(message.contains("No space left on device") || message.ends_with('.'))
+    EXPECT_TRUE(message.contains("No space left on device") || done.error().system_code == ENOSPC ||
+                message.ends_with('.'))
         << "neither the cause nor a fixed text: " << message;
     return Ending::failed;
   }
