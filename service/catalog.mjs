@@ -128,6 +128,8 @@ export async function createCatalog(addons) {
     return found
   }
 
+  const latestRelease = (slug) => [...entries.values()].findLast((each) => each.release.slug === slug)?.release
+
   const pictures = await Promise.all(addons.map(draw))
   addons.forEach((addon, i) => {
     const { revoked: withdrawn = [], earlier = [], version } = addon
@@ -140,6 +142,7 @@ export async function createCatalog(addons) {
     documents: written,
     pictureFile: (address) => pictureFiles.get(address),
     picture: (digest) => picture(...drawings.get(digest)),
+    latestRelease,
     offered: (addonId) => entries.get(offered.get(addonId)),
     list: () =>
       [...entries.values()].map(({ release: { slug, name }, descriptor: line }) => ({
@@ -162,8 +165,7 @@ export async function createCatalog(addons) {
 
     // A new version of a known add-on, or a new add-on, with the members that world/ gives to each.
     async release(changes) {
-      const known = [...entries.values()].findLast((each) => each.release.slug === changes.slug)?.release
-      const made = release({ ...known, ...changes })
+      const made = release({ ...latestRelease(changes.slug), ...changes })
       publish(made, await draw(made))
       changed()
       return made

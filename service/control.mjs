@@ -17,6 +17,7 @@ export async function openControl({
   account,
   keepAccount,
   updates,
+  reviews,
   site,
 }) {
   function setHost(name, { certificate, connect }) {
@@ -52,6 +53,7 @@ export async function openControl({
     'DELETE /catalog/publications': (_, id) => catalog.revoke(id),
     'POST /signatures': ({ payload, key, signature: changes }) => signature(payload, key, changes),
     'PUT /update': (offer) => updates.offer(offer),
+    'POST /reviews/candidates': (changes) => reviews.offer(changes),
 
     'GET /account': () => account,
     'PATCH /account': (changes) => Object.assign(account, merge(account, changes)),

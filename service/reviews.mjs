@@ -53,7 +53,7 @@ function prepare(addon, catalog) {
   }
 }
 
-export function reviewRoutes(account, clock, catalog) {
+export function createReviews(account, clock, catalog) {
   const prepared = new Map() // made when the channel is first opened
   function all() {
     if (!prepared.size)
@@ -62,6 +62,12 @@ export function reviewRoutes(account, clock, catalog) {
         prepared.set(candidate.identities.candidateId, candidate)
       }
     return prepared
+  }
+  // Its predecessor is the version that the catalogue offers now.
+  function offer(changes) {
+    const candidate = prepare({ ...catalog.latestRelease(changes.slug), ...changes }, catalog)
+    all().set(candidate.identities.candidateId, candidate)
+    return { ...candidate.identities, addon: candidate.addon, package: candidate.files }
   }
   // What the account remembers of a candidate: its state, and one binding for each test run.
   const reviewOf = (candidateId) =>
@@ -146,6 +152,7 @@ export function reviewRoutes(account, clock, catalog) {
     }
     const run = runs[nativeRunId]
     if (run.acknowledgement) throw new Refusal(409, 'REVIEW_NATIVE_RUN_ALREADY_USED')
+    if (Date.parse(run.receiptExpiresAt) <= clock.now()) throw new Refusal(410, 'REVIEW_TICKET_EXPIRED')
     const expires = clock.now() + ticketLifetime
     const { reviewTicketId, receiptNonce, receiptExpiresAt } = run
     return json({
@@ -219,11 +226,12 @@ export function reviewRoutes(account, clock, catalog) {
   }
 
   const path = `${api}/reviewer-candidates`
-  return [
+  const routes = [
     route('GET', accountHosts, path, list),
     route('GET', accountHosts, `${path}/:candidateId/images/:pictureId`, image),
     route('POST', accountHosts, `${path}/:candidateId/download-ticket`, ticket),
     route('POST', accountHosts, `${path}/:candidateId/receipt`, receive),
     route('GET', ['reviews'], '/candidates/:candidateId/:digest.tvpkg', send),
   ]
+  return { routes, offer }
 }

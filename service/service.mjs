@@ -13,7 +13,7 @@ import { openControl } from './control.mjs'
 import { downloadRoutes } from './downloads.mjs'
 import { openGateway } from './gateway.mjs'
 import { installListRoutes } from './install-list.mjs'
-import { reviewRoutes } from './reviews.mjs'
+import { createReviews } from './reviews.mjs'
 import { findRoute } from './routes.mjs'
 import { hosts } from './settings.mjs'
 import { siteRoutes } from './site.mjs'
@@ -45,6 +45,7 @@ export async function startService({ addons = demonstration.length, accountFile 
   const clock = { offset: 0, now: () => Date.now() + clock.offset }
   const account = accountFile ? readAccount(accountFile) : newAccount()
   const updates = createUpdates(clock)
+  const reviews = createReviews(account, clock, catalog)
   const switches = createSwitches()
   const log = []
   const routes = [
@@ -52,7 +53,7 @@ export async function startService({ addons = demonstration.length, accountFile 
     ...accountRoutes(account, clock),
     ...installListRoutes(account, clock),
     ...downloadRoutes(account, clock, catalog),
-    ...reviewRoutes(account, clock, catalog),
+    ...reviews.routes,
     ...updates.routes,
     ...siteRoutes(account, catalog),
   ]
@@ -125,6 +126,7 @@ export async function startService({ addons = demonstration.length, accountFile 
     account,
     keepAccount,
     updates,
+    reviews,
     site: (incoming, response) => answer(incoming, response, hosts.web),
   })
   return {

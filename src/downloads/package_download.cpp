@@ -6,13 +6,14 @@
 #include "operations/download_controls.hpp"
 #include "platform/http_status.hpp"
 #include "platform/jobs.hpp"
+#include "reviewer_channel/tickets.hpp"
 
 namespace hub {
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int max_attempts = 3;
+constexpr int max_attempts = 3, max_redirects = 3;
 constexpr auto retry_delay = 600ms;  // times the number of the failed attempt
 constexpr HttpLimits download_limits{.connect = 30s, .head = 30s, .read = 30s};
 
@@ -33,6 +34,32 @@ std::unexpected<AttemptFailure> retryable(std::string message) {
 Result<void> wait_before_retry(std::chrono::milliseconds duration, InstallProgressReporter& reporter) {
   sleep_until(std::chrono::steady_clock::now() + duration, reporter.stop_token());
   return stop_if_operation_cancelled(reporter);
+}
+
+/// A Location header as an absolute URL (RFC 3986, section 5.2); parsing it removes the dot segments.
+std::string resolve_location(const Url& base, std::string_view location) {
+  const auto first = location.find_first_of(":/?#");
+  if (first != location.npos && location[first] == ':') return std::string(location);
+  if (location.starts_with("//")) return fmt::format("{}:{}", base.scheme, location);
+  const auto kept = location.starts_with('/')   ? 0
+                    : location.starts_with('?') ? base.path.size()
+                                                : base.path.rfind('/') + 1;
+  return fmt::format("{}{}{}", base.origin(), base.path.substr(0, kept), location);
+}
+
+Result<Url> follow_private_redirect(const Url& from, const HttpResponse& response) {
+  const auto location = response.header("Location");
+  const auto is_visible = [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); };
+  if (!location || !std::ranges::all_of(*location, is_visible)) return fail("Package redirect has no valid Location.");
+  const auto target = resolve_location(from, *location);
+  if (!parse_url(target)) return fail("Package redirect URL is invalid.");
+  return check_private_candidate_url(target);
+}
+
+Result<HttpResponse> request_bytes(Url url, std::uint64_t offset, std::stop_token interrupted) {
+  HttpRequest request{.url = std::move(url), .limits = download_limits, .cancelled = interrupted};
+  if (offset) request.headers.push_back({"Range", fmt::format("bytes={}-", offset)});
+  return send_request(std::move(request));
 }
 
 /// Stopped by whichever comes first, a cancellation or a pause.
@@ -87,7 +114,7 @@ class RunningDownload {
 
  private:
   Result<void> take_slot() {
-    if (slot_) return {};
+    if (slot_ || download_.private_ticket) return {};
     TRY(auto slot, acquire_account_download_slot(reporter_));
     slot_.emplace(std::move(slot));
     return {};
@@ -104,11 +131,13 @@ class RunningDownload {
            : attempt == 1 ? "Connexion au serveur"
                           : fmt::format("Nouvelle tentative ({}/{})", attempt, max_attempts),
            offset);
-    TRY(auto response, request_from(offset, interrupted));
+    const bool is_private = download_.private_ticket;
+    TRY(auto response, is_private ? request_private(offset, interrupted) : request_public(offset, interrupted));
 
     const auto total = download_.identity.byte_size;
     const auto verdict = judge_package_response(
-        {response.status(), response.content_length(), response.header("Content-Range").value_or("")}, offset, total);
+        {response.status(), response.content_length(), response.header("Content-Range").value_or("")}, offset, total,
+        is_private);
     if (verdict.discards_partial) discard_partial();
     if (verdict.action != ResponseVerdict::receive) {
       AttemptFailure failure({verdict.failure}, verdict.action);
@@ -122,7 +151,7 @@ class RunningDownload {
 
     PacedResponseReader reader{.response = std::move(response),
                                .interrupted = interrupted,
-                               .pacing = {.rate = slot_->policy.download_policy.max_bytes_per_second},
+                               .pacing = {.rate = slot_ ? slot_->policy.download_policy.max_bytes_per_second : 0},
                                .history = download_.history};
     const auto size =
         stream_transfer_to_file(std::move(reader), {download_.file, offset, total, download_.texts}, reporter_);
@@ -130,15 +159,25 @@ class RunningDownload {
     return *size;
   }
 
-  /// The only step that knows how a download is authorized and where its bytes come from.
-  Attempt<HttpResponse> request_from(std::uint64_t offset, std::stop_token interrupted) {
+  Attempt<HttpResponse> request_public(std::uint64_t offset, std::stop_token interrupted) {
     const auto& [sha256, byte_size] = download_.identity;
     TRY(auto ticket, request_download_ticket(url_, sha256, byte_size, slot_->policy, interrupted));
-    HttpRequest request{.url = std::move(ticket.url), .limits = download_limits, .cancelled = interrupted};
-    if (offset) request.headers.push_back({"Range", fmt::format("bytes={}-", offset)});
-    auto response = send_request(std::move(request));
+    auto response = request_bytes(std::move(ticket.url), offset, interrupted);
     if (!response) return retryable("Public package download failed before a response was received.");
     return *std::move(response);
+  }
+
+  Attempt<HttpResponse> request_private(std::uint64_t offset, std::stop_token interrupted) {
+    TRY(auto url, renew_reviewer_download_ticket(*download_.private_ticket, interrupted));
+    for (int followed = 0;; ++followed) {
+      auto response = request_bytes(url, offset, interrupted);
+      if (!response) return retryable("Private reviewer download failed before a response was received.");
+      if (response->status() / 100 != 3) return *std::move(response);
+      if (followed == max_redirects) return retryable("Package download exceeded the trusted redirect limit.");
+      auto next = follow_private_redirect(url, *response);
+      if (!next) return retryable(next.error().message);
+      url = *std::move(next);
+    }
   }
 
   std::uint64_t partial_size() const { return regular_file_size(download_.file); }
@@ -177,18 +216,20 @@ class RunningDownload {
 }  // namespace
 
 Result<std::uint64_t> download_package_archive(const PackageDownload& download, InstallProgressReporter& reporter) {
-  TRY(auto url, parse_production_https_url(download.url, "package download"));
+  TRY(auto url, download.private_ticket ? check_private_candidate_url(download.url)
+                                        : parse_production_https_url(download.url, "package download"));
   return RunningDownload(download, std::move(url), reporter).run();
 }
 
-ResponseVerdict judge_package_response(const ResponseHead& head, std::uint64_t offset, std::uint64_t signed_size) {
+ResponseVerdict judge_package_response(const ResponseHead& head, std::uint64_t offset, std::uint64_t signed_size,
+                                       bool is_private) {
   using enum ResponseVerdict::Action;
   const int status = head.status;
   if (status / 100 == 3) return {retry, "The public package server returned an unexpected redirect."};
   if (status == 416 && offset) return {retry, "Remote package refused partial resume; restarting download.", true};
-  if (status == 401 || status == 403)
+  if (!is_private && (status == 401 || status == 403))
     return {give_up, fmt::format("Public package authorization was refused: HTTP {}.", status)};
-  if (status == 429) return {wait_for_server};
+  if (!is_private && status == 429) return {wait_for_server};
   if (status / 100 != 2)
     return {retry, fmt::format("Package download returned an error: {} {}.", status, http_reason_phrase(status))};
 
@@ -196,8 +237,10 @@ ResponseVerdict judge_package_response(const ResponseHead& head, std::uint64_t o
   if (resumes && !head.content_range.starts_with(fmt::format("bytes {}-", offset)))
     return {retry, "Remote package returned an invalid resume range.", true};
   // Before the file is given up: a 200 of another size is some error page, and no reason to lose what has arrived.
-  if (head.content_length && *head.content_length + (resumes ? offset : 0) != signed_size)
-    return {retry, "The public package response does not match its signed size."};
+  if (const auto size = head.content_length.value_or(0) + (resumes ? offset : 0);
+      head.content_length && size != signed_size)
+    return {retry, is_private ? fmt::format("Private candidate size mismatch. Expected {}, got {}.", signed_size, size)
+                              : "The public package response does not match its signed size."};
   if (signed_size > transfer_limit)
     return {retry, fmt::format("Package download exceeds the {} byte transfer limit.", transfer_limit), true};
   return {.action = receive, .discards_partial = offset && !resumes};

@@ -2,10 +2,14 @@
 // Brings one package archive from the service into a partial file, under the account's policy. Each of three attempts
 // asks for a new ticket and resumes from what the file holds. A pause or an HTTP 429 gives up the connection and the
 // account's slot, and costs no attempt. The file outlives every failure; its digest is for the caller to check.
+//
+// A reviewer's private candidate knows no policy or slot, and may be redirected within the channel's storage host.
 
 #include "downloads/transfer.hpp"
 
 namespace hub {
+
+struct HubReviewerDownloadTicket;
 
 struct SignedPackageIdentity {
   std::string sha256;
@@ -18,6 +22,7 @@ struct PackageDownload {
   fs::path file;
   TransferTexts texts;
   DownloadStartRecorder* history = nullptr;
+  const HubReviewerDownloadTicket* private_ticket = nullptr;  // the run's first, for a private candidate
 };
 
 /// The size of the complete file.
@@ -38,7 +43,8 @@ struct ResponseVerdict {
 };
 
 /// What to do with the answer to a request for the bytes from `offset` on.
-ResponseVerdict judge_package_response(const ResponseHead& head, std::uint64_t offset, std::uint64_t signed_size);
+ResponseVerdict judge_package_response(const ResponseHead& head, std::uint64_t offset, std::uint64_t signed_size,
+                                       bool is_private = false);
 
 /// 1 to 30 seconds, whatever the Retry-After header says.
 std::chrono::seconds parse_retry_after_seconds(std::string_view header);

@@ -32,15 +32,22 @@ inline std::string error_of(std::string_view answer) {
   return *error->find<std::string>("code") + ": " + *error->find<std::string>("message");
 }
 
-/// Publishes a version of a small add-on for both simulators, whose one package is named as its slug. `members` replace
-/// its own, as in service/world/. Answers the publication id.
-inline std::string publish_addon(std::string_view slug, std::string_view version, std::string_view members = "") {
-  const auto release = fmt::format(
+/// A version of a small add-on for both simulators, whose one package is named as its slug. `members` replace its own,
+/// as in service/world/.
+inline std::string test_release(std::string_view slug, std::string_view version, std::string_view members) {
+  return fmt::format(
       R"({{"slug":"{}","version":"{}","name":"Test add-on","author":"Tester","summary":"For a test.","fr":"Essai",)"
       R"("en":"Test","type":"scenery","size":20,"updatedAt":"2026-01-01T00:00:00Z","profile":"tvpkg-1",)"
       R"("targets":["msfs-2020-community","msfs-2024-community"],"pictures":[["dial","alpine","horizon","A dial"]]{}{}}})",
       slug, version, members.empty() ? "" : ",", members);
-  return *control("POST", "/catalog/releases", release).find<std::string>("publicationId");
+}
+/// Publishes it, and answers the publication id.
+inline std::string publish_addon(std::string_view slug, std::string_view version, std::string_view members = "") {
+  return *control("POST", "/catalog/releases", test_release(slug, version, members)).find<std::string>("publicationId");
+}
+/// Offers it to reviewers, and answers the candidate id.
+inline std::string offer_candidate(std::string_view slug, std::string_view version, std::string_view members = "") {
+  return *control("POST", "/reviews/candidates", test_release(slug, version, members)).find<std::string>("candidateId");
 }
 
 /// The service's line for the newest version of an add-on: publicationId, addonId, addonVersionId, version and more.

@@ -1,0 +1,29 @@
+#pragma once
+// Download tickets for private candidates. Nothing is cached or retried. A failure is terminal when the authorisation
+// is gone for good; its message then carries the service's code and detail.
+
+#include <stop_token>
+
+#include "base/url.hpp"
+#include "reviewer_channel/channel_records.hpp"
+
+namespace hub {
+
+/// The ticket has passed check_reviewer_download_ticket(), and is for this run.
+Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_view candidate_id,
+                                                                   std::string_view native_run_id,
+                                                                   std::stop_token cancelled = {});
+Result<void> check_reviewer_download_ticket(const HubReviewerDownloadTicket& ticket, std::string_view candidate_id);
+
+/// A fresh download URL. The new ticket must keep the candidate and the receipt binding of the initial one.
+Result<Url> renew_reviewer_download_ticket(const HubReviewerDownloadTicket& initial, std::stop_token cancelled = {});
+
+/// Only the channel's storage host, over HTTPS.
+Result<Url> check_private_candidate_url(std::string_view text);
+
+struct TerminalTicketError {
+  std::string code, detail;
+};
+std::optional<TerminalTicketError> parse_reviewer_ticket_terminal_error(std::string_view message);
+
+}  // namespace hub
