@@ -6,7 +6,6 @@
 #include "base/path_rules.hpp"
 #include "base/uuid.hpp"
 #include "operations/managed_folder.hpp"
-#include "simulators/community_targets.hpp"
 
 namespace hub {
 namespace {
@@ -24,12 +23,6 @@ Result<std::set<std::string>> name_keys(const std::vector<std::string>& package_
   return keys;
 }
 
-bool is_consistent(const ReviewerCandidateTestState& state) {
-  return fs::path(state.target_path).is_absolute() && parse_uuid(state.native_run_id) && parse_uuid(state.addon_id) &&
-         parse_uuid(state.addon_version_id) &&
-         state.target_token == compute_community_target_token(state.target_simulator_id, state.target_path);
-}
-
 /// Nothing when the file went since the folder was listed.
 Result<std::optional<ReviewerCandidateTestState>> read_state(const fs::path& file) {
   const auto status = inspect(file);
@@ -38,7 +31,7 @@ Result<std::optional<ReviewerCandidateTestState>> read_state(const fs::path& fil
   const auto id = parse_uuid(candidate_id);
   if (!status || status->kind != EntryKind::file || !id || format_uuid(*id) != candidate_id) return unusable();
   TRY(auto state, require_compatible_reviewer_state(file, candidate_id));
-  if (state && !is_consistent(*state)) return unusable();
+  if (state && !is_consistent_reviewer_state(*state)) return unusable();
   return state;
 }
 
@@ -62,7 +55,7 @@ Result<void> guard_private_channel_installation(const fs::path& community, const
         (state->candidate_id == beginning_candidate ||
          classify_reviewer_checkpoint(state->checkpoint) == ReviewerRecoveryClass::receipt_pending))
       continue;
-    TRY(const auto held, name_keys(candidate_package_names(*state)));
+    TRY(const auto held, name_keys(held_package_names(*state)));
     if (addon_id == state->addon_id ||
         std::ranges::any_of(names, [&](const auto& name) { return held.contains(name); }))
       return fail(

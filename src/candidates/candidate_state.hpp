@@ -88,6 +88,15 @@ std::vector<std::string> candidate_package_names(const ReviewerCandidateTestStat
 std::vector<std::string> candidate_installation_ids(const ReviewerCandidateTestState& state);
 std::vector<ReviewerPackageBaseline> candidate_baselines(const ReviewerCandidateTestState& state);
 
+/// The candidate's packages and those that it retired: all that the end of the test may replace or delete. Sorted.
+std::vector<std::string> held_package_names(const ReviewerCandidateTestState& state);
+
+/// Its ids are UUIDs, and its token stands for its folder.
+bool is_consistent_reviewer_state(const ReviewerCandidateTestState& state);
+
+/// The candidate is installed for its flight, and no phase is under way.
+bool is_candidate_registered(const ReviewerCandidateTestState& state);
+
 /// What an interrupted test needs. Every checkpoint without a class of its own, an unknown one too, is undone.
 enum class ReviewerRecoveryClass { watch, receipt_pending, manual_uninstall, manual_repair, restore };
 ReviewerRecoveryClass classify_reviewer_checkpoint(std::string_view checkpoint);

@@ -7,19 +7,19 @@
 namespace hub {
 namespace {
 
-Result<std::string> canonical_id(std::string_view candidate_id) {
-  const auto id = parse_uuid(candidate_id);
-  if (!id) return fail("Reviewer candidate identity is invalid.");
-  return format_uuid(*id);
-}
-
 Result<fs::path> state_path(std::string_view candidate_id, std::string_view extension) {
-  TRY(const auto id, canonical_id(candidate_id));
+  TRY(const auto id, canonical_candidate_id(candidate_id));
   TRY(const auto folder, reviewer_state_folder());
   return folder / fmt::format("{}{}", id, extension);
 }
 
 }  // namespace
+
+Result<std::string> canonical_candidate_id(std::string_view candidate_id) {
+  const auto id = parse_uuid(candidate_id);
+  if (!id) return fail("Reviewer candidate identity is invalid.");
+  return format_uuid(*id);
+}
 
 Result<fs::path> reviewer_state_folder() {
   TRY(const auto cache, resolve_package_cache_folder());
@@ -40,9 +40,13 @@ Result<std::optional<ReviewerCandidateTestState>> require_compatible_reviewer_st
   return *std::move(state);
 }
 
-Result<ReviewerCandidateTestState> read_compatible_reviewer_state(std::string_view candidate_id) {
+Result<std::optional<ReviewerCandidateTestState>> find_reviewer_state(std::string_view candidate_id) {
   TRY(const auto file, reviewer_state_file_path(candidate_id));
-  TRY(auto state, require_compatible_reviewer_state(file, file.stem().string()));
+  return require_compatible_reviewer_state(file, file.stem().string());
+}
+
+Result<ReviewerCandidateTestState> read_compatible_reviewer_state(std::string_view candidate_id) {
+  TRY(auto state, find_reviewer_state(candidate_id));
   if (!state) return fail("Install this candidate in Community before finalizing its simulator test.");
   return *std::move(state);
 }

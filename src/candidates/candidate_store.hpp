@@ -13,6 +13,8 @@ inline constexpr std::string_view unusable_candidate_state =
 
 // Candidate ids may come in any form of a UUID.
 
+Result<std::string> canonical_candidate_id(std::string_view candidate_id);
+
 Result<fs::path> reviewer_state_folder();
 Result<fs::path> reviewer_state_file_path(std::string_view candidate_id);
 /// The evidence and the snapshots of the test.
@@ -21,6 +23,8 @@ Result<fs::path> reviewer_recovery_files_folder(std::string_view candidate_id);
 /// Nothing when there is no such file. Every other reason not to trust it gives unusable_candidate_state.
 Result<std::optional<ReviewerCandidateTestState>> require_compatible_reviewer_state(const fs::path& file,
                                                                                     std::string_view candidate_id);
+/// The same for the candidate's own file.
+Result<std::optional<ReviewerCandidateTestState>> find_reviewer_state(std::string_view candidate_id);
 /// The same where a test must be under way.
 Result<ReviewerCandidateTestState> read_compatible_reviewer_state(std::string_view candidate_id);
 

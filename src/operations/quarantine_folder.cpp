@@ -34,13 +34,18 @@ Result<fs::path> move_to_quarantine_in(const fs::path& parent, const fs::path& f
 
 }  // namespace
 
-Result<fs::path> move_folder_to_quarantine(const fs::path& community_folder, std::string_view name) {
-  const auto folder = community_folder / name;
+Result<fs::path> try_quarantine_parents(const fs::path& community_folder,
+                                        const std::function<Result<fs::path>(const fs::path&)>& move_below) {
   if (!is_root_of_disk(community_folder)) {
-    auto place = move_to_quarantine_in(community_folder.parent_path(), folder);
+    auto place = move_below(community_folder.parent_path());
     if (place || !is_unusable_place(place.error())) return place;
   }
-  return move_to_quarantine_in(community_folder, folder);
+  return move_below(community_folder);
+}
+
+Result<fs::path> move_folder_to_quarantine(const fs::path& community_folder, std::string_view name) {
+  return try_quarantine_parents(
+      community_folder, [&](const fs::path& parent) { return move_to_quarantine_in(parent, community_folder / name); });
 }
 
 Result<void> quarantine_if_present(const fs::path& package_folder) {

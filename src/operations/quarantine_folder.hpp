@@ -9,6 +9,11 @@
 
 namespace hub {
 
+/// Calls `move_below` with the folder that is to hold a quarantine: the Community folder's parent, and the Community
+/// folder itself if that proves unusable. Answers what `move_below` does.
+Result<fs::path> try_quarantine_parents(const fs::path& community_folder,
+                                        const std::function<Result<fs::path>(const fs::path& parent)>& move_below);
+
 /// Moves a folder of the Community folder there, whole, and answers where it lies now. After a failure it lies where it
 /// was.
 Result<fs::path> move_folder_to_quarantine(const fs::path& community_folder, std::string_view name);

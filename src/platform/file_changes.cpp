@@ -347,6 +347,13 @@ Result<void> copy_file_to_free_place(const fs::path& from, const fs::path& to) {
   return copied;
 }
 
+Result<void> link_file(const fs::path& from, const fs::path& to) {
+  TRY(const auto* const old_name, system_path(from));
+  TRY(const auto* const new_name, system_path(to));
+  TRY(announce("create", to));
+  return checked(linkat(AT_FDCWD, old_name, AT_FDCWD, new_name, 0));
+}
+
 Result<void> set_modified(const fs::path& file, Instant when) {
   TRY(const auto* const name, system_path(file));
   TRY(announce("set time", file));

@@ -186,6 +186,10 @@ Result<void> replace_file_write_through(const fs::path& from, const fs::path& to
 /// `to` must not exist.
 Result<void> copy_file_to_free_place(const fs::path& from, const fs::path& to);
 
+/// A hard link, on the same mount. `to` must not exist. FAT and exFAT have none, and the kernel may refuse one
+/// for another user's file (fs.protected_hardlinks).
+Result<void> link_file(const fs::path& from, const fs::path& to);
+
 Result<void> set_modified(const fs::path& file, Instant when);
 
 /// The extended attribute `user.NAME`; nothing when the file has none. The file system may not support them at all.

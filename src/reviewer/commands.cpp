@@ -1,35 +1,32 @@
 #include "reviewer/commands.hpp"
 
-#include "reviewer/requests.hpp"
+#include "reviewer/resume.hpp"
+#include "reviewer/test_run.hpp"
 
 namespace hub {
 namespace {
 
-constexpr std::string_view interrupted =
-    "L’opération de test a été interrompue. Relancez le Hub pour vérifier la restauration avant de réessayer.";
+Command reviewer_command(std::string_view name, decltype(Command::read) read) {
+  return {.name = name,
+          .holds_off_update = true,
+          .coded_errors = true,
+          .exception_text =
+              "L’opération de test a été interrompue. Relancez le Hub pour vérifier la restauration avant de "
+              "réessayer.",
+          .exception_code = "reviewer_worker_interrupted",
+          .read = std::move(read)};
+}
 
 }  // namespace
 
 std::vector<Command> reviewer_commands() {
   return {
-      {.name = "test_reviewer_candidate",
-       .holds_off_update = true,
-       .coded_errors = true,
-       .exception_text = interrupted,
-       .exception_code = "reviewer_worker_interrupted",
-       .read = reads(not_built_yet, request_as<TestReviewerCandidateRequest>)},
-      {.name = "abandon_reviewer_candidate",
-       .holds_off_update = true,
-       .coded_errors = true,
-       .exception_text = interrupted,
-       .exception_code = "reviewer_worker_interrupted",
-       .read = reads(not_built_yet, request_as<AbandonReviewerCandidateRequest>)},
-      {.name = "get_reviewer_candidate_resume_state",
-       .holds_off_update = true,
-       .coded_errors = true,
-       .exception_text = interrupted,
-       .exception_code = "reviewer_worker_interrupted",
-       .read = reads(not_built_yet, request_as<GetReviewerCandidateResumeStateRequest>)},
+      reviewer_command("test_reviewer_candidate",
+                       reads(test_reviewer_candidate, request_as<TestReviewerCandidateRequest>)),
+      reviewer_command("abandon_reviewer_candidate",
+                       reads(abandon_reviewer_candidate, request_as<AbandonReviewerCandidateRequest>)),
+      reviewer_command("get_reviewer_candidate_resume_state",
+                       reads(get_reviewer_candidate_resume_state, request_as<GetReviewerCandidateResumeStateRequest>)),
   };
 }
 

@@ -7,6 +7,7 @@
 #include "packages/documentation_install.hpp"
 #include "platform/jobs.hpp"
 #include "registry/registry_file.hpp"
+#include "reviewer/test_run.hpp"
 
 namespace hub {
 namespace {
@@ -35,6 +36,7 @@ Result<void> recover_at_start_up() {
 
 Result<void> start_up() {
   TRY(recover_at_start_up());
+  ignore(start_background_job(recover_reviewer_state_at_startup), "the reviewer's commands recover a test too");
   ignore(start_detached(cache_maintenance_loop), "downloads prune the cache too");
   return {};
 }

@@ -1,0 +1,182 @@
+#include "reviewer/baseline.hpp"
+
+#include <algorithm>
+#include <set>
+
+#include "base/path_rules.hpp"
+#include "candidates/candidate_store.hpp"
+#include "operations/managed_folder.hpp"
+#include "packages/documentation.hpp"
+#include "platform/user_folders.hpp"
+#include "registry/registry_updates.hpp"
+#include "reviewer/snapshots.hpp"
+#include "reviewer/unmanaged_files.hpp"
+
+namespace hub {
+namespace {
+
+std::vector<std::string> names_of(const ReviewerBaselines& baselines) {
+  std::vector<std::string> names;
+  for (const auto& baseline : baselines) names.push_back(baseline.package_name);
+  return names;
+}
+
+// ---- manuals: the installers delete those of the version that the candidate replaces -------------------------------
+
+struct KeptDocumentation {
+  std::string version;
+  fs::path folder, snapshot;
+};
+
+Result<std::vector<KeptDocumentation>> documentation_of(const ReviewerCandidateTestState& state,
+                                                        const ReviewerBaselines& baselines) {
+  TRY(const auto recovery_files, reviewer_recovery_files_folder(state.candidate_id));
+  std::set<std::string> versions;
+  for (const auto& baseline : baselines)
+    if (baseline.registry_entry) versions.insert(baseline.registry_entry->version);
+  std::vector<KeptDocumentation> kept;
+  for (const auto& version : versions)
+    if (const auto folder = addon_documentation_folder(state.addon_id, version))  // else it can have none
+      kept.push_back({version, *folder, recovery_files / "documentation" / folder->filename()});
+  return kept;
+}
+
+Result<void> restore_documentation(const std::string& addon_id, const KeptDocumentation& kept) {
+  if (!is_folder(kept.snapshot) || is_present(kept.folder)) return {};
+  TRY(const auto root, documentation_root_folder());
+  TRY(const auto lock_folder, documentation_lock_path(addon_id, kept.version));
+  TRY(const auto lock, acquire_operation_lock(lock_folder, "reviewer-restore"));
+  const auto aside = root / documentation_staging_name / ("restored-" + lock_folder.filename().native());
+  TRY(remove_tree(aside));
+  TRY(copy_package_to_reviewer_baseline(kept.snapshot, aside, CopyMode::copy));
+  TRY(create_folders(kept.folder.parent_path()));
+  TRY(flush_volume(root));
+  return move_no_replace(aside, kept.folder);
+}
+
+// ---- packages and records ------------------------------------------------------------------------------------------
+
+Result<bool> needs_restore(const fs::path& folder, const ReviewerPackageBaseline& baseline) {
+  if (!baseline.present) return true;
+  // An intact folder stays: on a full disk, the likeliest cause of a failed install, a copy would fail too.
+  const auto live = encode_reviewer_inventory(folder);
+  if (live && *live == InventoryDigest{baseline.inventory_sha256, baseline.file_count}) return false;
+  const auto checked = check_reviewer_baseline_snapshot(baseline.snapshot_path, baseline);
+  if (checked) return true;
+  // The folder was never replaced, and its snapshot has followed the user's edits through the hard links.
+  const auto kept = encode_reviewer_inventory(baseline.snapshot_path);
+  if (live && kept && *live == *kept) return false;
+  TRY(is_folder(baseline.snapshot_path) ? checked : check_reviewer_baseline_snapshot(folder, baseline));
+  return false;
+}
+
+Result<void> restore_package(const fs::path& community, const ReviewerPackageBaseline& baseline) {
+  const auto folder = community / baseline.package_name;
+  if (!baseline.present)
+    return remove_community_subdirectory(community, folder, "Unable to restore an empty reviewer baseline: ");
+  TRY(remove_community_subdirectory(community, folder, "Unable to clear reviewer package for recovery: "));
+  TRY(copy_package_to_reviewer_baseline(baseline.snapshot_path, folder, CopyMode::copy));
+  return check_reviewer_baseline_snapshot(folder, baseline);
+}
+
+Result<void> restore_records(const fs::path& community, const ReviewerBaselines& baselines) {
+  std::vector<NativeRegistryEntry> records;
+  for (const auto& baseline : baselines)
+    if (baseline.registry_entry) records.push_back(*baseline.registry_entry);
+  return records.empty() ? remove_native_registry_entries_for_packages(names_of(baselines), community)
+                         : replace_bundle_registry_records(names_of(baselines), std::move(records), community);
+}
+
+bool same_registry_baseline(const NativeRegistryEntry* found, const std::optional<NativeRegistryEntry>& recorded) {
+  if (!found || !recorded) return !found && !recorded;
+  auto expected = *recorded;
+  expected.checked_at = found->checked_at;
+  expected.integrity_state = found->integrity_state;
+  expected.target_name = found->target_name;
+  return *found == expected;
+}
+
+}  // namespace
+
+const NativeRegistryEntry* find_registry_entry_for_package(const std::vector<NativeRegistryEntry>& entries,
+                                                           std::string_view package_name) {
+  const auto found = std::ranges::find_if(
+      entries, [&](const auto& entry) { return ascii_case_insensitive_equals(entry.package_name, package_name); });
+  return found == entries.end() ? nullptr : &*found;
+}
+
+Result<void> capture_reviewer_baselines(const ReviewerCandidateTestState& state, const ReviewerBaselines& baselines) {
+  for (const auto& baseline : baselines) {
+    if (!baseline.present) continue;
+    TRY(create_reviewer_baseline_snapshot(fs::path(state.target_path) / baseline.package_name, baseline.snapshot_path));
+    TRY(check_reviewer_baseline_snapshot(baseline.snapshot_path, baseline));
+  }
+  TRY(const auto documentation, documentation_of(state, baselines));
+  for (const auto& kept : documentation)
+    if (is_folder(kept.folder)) TRY(create_reviewer_baseline_snapshot(kept.folder, kept.snapshot));
+  TRY(const auto states, reviewer_state_folder());
+  return flush_volume(states).or_say("Unable to flush reviewer snapshots: ");
+}
+
+Result<void> require_sound_reviewer_state(const ReviewerCandidateTestState& state) {
+  auto names = held_package_names(state);
+  if (state.repair_recovery)
+    for (const auto& package : state.repair_recovery->packages) names.push_back(package.package_name);
+  const auto is_valid = [](const std::string& name) { return validate_package_name(name).has_value(); };
+  if (is_consistent_reviewer_state(state) && std::ranges::all_of(names, is_valid)) return {};
+  return fail("{}", unusable_candidate_state);
+}
+
+Result<BundleOperation> settle_installers(const ReviewerCandidateTestState& state, const std::string& operation_id) {
+  TRY(require_sound_reviewer_state(state));
+  // The last level only: with its parents, the restore would fill the mount point of an absent disk.
+  if (!is_present(state.target_path))
+    TRY(create_folder(state.target_path).or_say("Unable to recover Community target: "));
+  TRY(require_real_directory(state.target_path, "Community target"));
+  TRY(auto operation, BundleOperation::begin(state.target_path, state.addon_id, operation_id, journal_kind::install));
+  TRY(auto names, operation.interrupted_packages());
+  for (auto& name : held_package_names(state)) names.push_back(std::move(name));
+  TRY(operation.lock_packages(sorted_package_names(std::move(names))));
+  TRY(operation.recover());
+  return operation;
+}
+
+Result<ReviewerBaselines> plan_reviewer_restore(const fs::path& community, const ReviewerBaselines& baselines) {
+  ReviewerBaselines planned;
+  for (const auto& baseline : baselines) {
+    TRY(const bool needed, needs_restore(community / baseline.package_name, baseline));
+    if (needed) planned.push_back(baseline);
+  }
+  return planned;
+}
+
+Result<void> recover_reviewer_community_target(const ReviewerCandidateTestState& state,
+                                               const ReviewerBaselines& baselines, const ReviewerBaselines& planned) {
+  const fs::path community = state.target_path;
+  for (const auto& baseline : planned) TRY(restore_package(community, baseline));
+  TRY(clear_reviewer_quarantine(community, state.candidate_id)
+          .or_say("Unable to clear reviewer quarantine after recovery: "));
+  TRY(flush_volume(community).or_say("Unable to flush the restored Community folder: "));
+  TRY(restore_records(community, baselines));
+  ignore(remove_unreferenced_documentation(), "the next start removes the candidate's manuals");
+  TRY(const auto documentation, documentation_of(state, baselines));
+  for (const auto& kept : documentation)
+    TRY(restore_documentation(state.addon_id, kept).or_say("Unable to restore Creator documentation: "));
+  return {};
+}
+
+Result<void> verify_reviewer_baseline_restored(const ReviewerCandidateTestState& state) {
+  const fs::path community = state.target_path;
+  const auto baselines = candidate_baselines(state);
+  TRY(const auto records, capture_bundle_registry_baseline(names_of(baselines), community));
+  for (const auto& baseline : baselines) {
+    const auto& name = baseline.package_name;
+    if (baseline.present) TRY(check_reviewer_baseline_snapshot(community / name, baseline));
+    else if (is_present(community / name)) return fail("Fresh reviewer baseline was not restored: {}", name);
+    if (!same_registry_baseline(find_registry_entry_for_package(records, name), baseline.registry_entry))
+      return fail("Native registry was not restored to the exact reviewer baseline.");
+  }
+  return {};
+}
+
+}  // namespace hub

@@ -1,0 +1,152 @@
+#include "reviewer/prepare.hpp"
+
+#include <algorithm>
+
+#include "candidates/candidate_guard.hpp"
+#include "install/preflight.hpp"
+#include "registry/registry_updates.hpp"
+#include "reviewer/baseline.hpp"
+#include "reviewer/private_package.hpp"
+#include "reviewer/restore.hpp"
+#include "reviewer/resume.hpp"
+#include "reviewer/simulator_evidence.hpp"
+#include "reviewer/snapshots.hpp"
+#include "simulators/simulator_process.hpp"
+
+namespace hub {
+namespace {
+
+Result<void> require_free_place(const ReviewerPhase& phase, const std::string& name, const NativeRegistryEntry* entry) {
+  if (is_present(phase.target.folder / name))
+    return fail(
+        "Le dossier « {} » existe déjà dans le dossier MSFS sélectionné. Aucun fichier personnel n’a été écrasé. "
+        "Déplacez ou renommez ce dossier avant de réinstaller l’add-on.",
+        name);
+  if (entry) return fail("Fresh-install proof requires the Hub registry entry to be absent before testing.");
+  return {};
+}
+
+Result<void> require_intact_predecessor(const ReviewerPhase& phase, const NativeRegistryEntry* entry) {
+  const auto& predecessor = *phase.ticket.predecessor;
+  if (!entry) return fail("Install the exact published predecessor with Talvena Hub before testing this update.");
+  if (entry->addon_id != phase.ticket.addon.id || entry->creator_addon_version_id != predecessor.version_id ||
+      entry->version != predecessor.version ||
+      entry->source_checksum != fmt::format("{}{}", checksum_prefix, predecessor.sha256) ||
+      entry->target_token != phase.request.target_token || entry->simulator_id != phase.target.simulator_id ||
+      entry->integrity_state != "current")
+    return fail("The installed predecessor does not match the exact published version required by this update.");
+  return check_managed_files_before_finalization(phase.target.folder, entry->managed_file_inventory);
+}
+
+/// Of the candidate's packages, and of the add-on's others, which the bundle installer retires.
+Result<ReviewerBaselines> describe_baselines(const ReviewerPhase& phase, const PrivateCandidatePackage& candidate) {
+  const auto& ticket = phase.ticket;
+  const auto& community = phase.target.folder;
+  auto names = candidate.package_names;
+  TRY(const auto records, find_registry_entries_for_addon_target(ticket.addon.id, community, names));
+  if (is_bundle_profile(ticket.profile)) {
+    for (const auto& record : records) names.push_back(record.package_name);
+    names = sorted_package_names(std::move(names));
+  }
+  TRY(guard_private_channel_installation(community, ticket.addon.id, names, ticket.candidate_id));
+  for (const auto& name : candidate.package_names) {
+    const auto* const entry = find_registry_entry_for_package(records, name);
+    TRY(ticket.predecessor ? require_intact_predecessor(phase, entry) : require_free_place(phase, name, entry));
+  }
+
+  TRY(const auto recovery_files, reviewer_recovery_files_folder(ticket.candidate_id));
+  ReviewerBaselines baselines;
+  for (const auto& name : names) {
+    TRY(auto baseline, describe_reviewer_baseline(community, name, recovery_files / "baseline",
+                                                  find_registry_entry_for_package(records, name)));
+    baselines.push_back(std::move(baseline));
+  }
+  return baselines;
+}
+
+Result<ReviewerCandidateTestState> describe_new_run(const ReviewerPhase& phase,
+                                                    const PrivateCandidatePackage& candidate) {
+  const auto& ticket = phase.ticket;
+  const auto& predecessor = ticket.predecessor;
+  TRY(const auto archive, reviewer_private_cache_path(ticket));
+  TRY(const auto baselines, describe_baselines(phase, candidate));
+  const auto primary =
+      std::ranges::find(baselines, candidate.contract.root_folder, &ReviewerPackageBaseline::package_name);
+  if (primary == baselines.end()) return fail("Reviewer primary package is absent from its bundle.");
+  return ReviewerCandidateTestState{
+      .native_run_id = ticket.native_run_id,
+      .candidate_id = ticket.candidate_id,
+      .artifact_id = ticket.artifact_id,
+      .package_sha256 = ticket.sha256,
+      .manifest_sha256 = ticket.manifest_sha256,
+      .addon_id = ticket.addon.id,
+      .addon_version_id = ticket.addon.version_id,
+      .version = ticket.addon.version,
+      .package_name = primary->package_name,
+      .package_names = candidate.package_names,
+      .target_simulator_id = phase.target.simulator_id,
+      .target_token = phase.request.target_token,
+      .target_path = utf8_text(phase.target.folder),
+      .started_at = now_rfc3339(),
+      .update_from_version_id = predecessor ? std::optional(predecessor->version_id) : std::nullopt,
+      .update_from_sha256 = predecessor ? std::optional(predecessor->sha256) : std::nullopt,
+      .baseline_package_present = primary->present,
+      .baseline_snapshot_path = primary->snapshot_path,
+      .baseline_registry_entry = primary->registry_entry,
+      .baseline_packages = baselines,
+      .baseline_inventory_sha256 = primary->inventory_sha256,
+      .baseline_file_count = primary->file_count,
+      .private_cache_path = utf8_text(archive)};
+}
+
+Result<ReviewerTestResult> capture_baseline_and_install_candidate(const ReviewerPhase& phase) {
+  prune_private_cache();
+  TRY(const auto candidate, fetch_private_candidate_package(phase));
+  TRY(auto state, describe_new_run(phase, candidate));
+  TRY(record_reviewer_checkpoint(state, "baseline-capture-intent"));
+  TRY(capture_reviewer_baselines(state, state.baseline_packages));
+  TRY(record_reviewer_checkpoint(state, "baseline-captured"));
+
+  TRY(require_simulator_closed(state.target_simulator_id));  // the download may have taken long
+  TRY(record_reviewer_checkpoint(state, "candidate-install-intent"));
+  TRY(auto installed,
+      install_reviewer_candidate_package(phase, candidate, "Reviewer bundle did not install its primary package."));
+  note_installation(state, installed);
+  TRY(record_reviewer_checkpoint(state, "candidate-installed"));
+  TRY(record_reviewer_checkpoint(state, "candidate-register-intent"));
+  TRY(register_candidate(state, std::move(installed.entries), "process-observation-intent"));
+  return ReviewerTestResult{state.candidate_id,
+                            installed_for_test,
+                            "Le candidat exact est installe dans le dossier Community choisi. Lancez le simulateur "
+                            "avant de finaliser le test.",
+                            {installation_check_of(state)}};
+}
+
+Result<ReviewerTestResult> check_reviewer_repair_needed(const ReviewerPhase& phase,
+                                                        const ReviewerCandidateTestState& state) {
+  TRY(const auto resumed, compute_reviewer_resume_state(state, phase.target, phase.request.target_token));
+  if (resumed.repair_needed)
+    return fail(
+        "Cette installation doit être réparée. Ouvrez le canal privé et choisissez « Réparer ». Aucun fichier n’a été "
+        "modifié.");
+  return ReviewerTestResult{resumed.candidate_id, resumed.status, resumed.message, resumed.lifecycle_checks};
+}
+
+}  // namespace
+
+Result<ReviewerTestResult> prepare_reviewer_candidate(ReviewerPhase& phase) {
+  TRY(select_target(phase));
+  TRY(const auto running, find_running_simulator_process(phase.target.simulator_id));
+  if (running) return fail("Close Microsoft Flight Simulator before preparing this reviewer candidate.");
+  TRY(auto earlier, find_reviewer_state(phase.ticket.candidate_id));
+  if (earlier) {
+    TRY(check_reviewer_ticket_matches_candidate(*earlier, phase));
+    if (is_candidate_registered(*earlier)) return check_reviewer_repair_needed(phase, *earlier);
+    TRY(undo_reviewer_run(*earlier));
+  }
+  auto prepared = capture_baseline_and_install_candidate(phase);
+  if (!prepared) return undo_failed_reviewer_run(phase.ticket.candidate_id, std::move(prepared).error());
+  return prepared;
+}
+
+}  // namespace hub

@@ -1,0 +1,173 @@
+#include "reviewer/private_package.hpp"
+
+#include <algorithm>
+
+#include "base/path_rules.hpp"
+#include "downloads/cache_folders.hpp"
+#include "downloads/package_cache.hpp"
+#include "downloads/package_download.hpp"
+#include "install/bundle_operation.hpp"
+#include "packages/canonical_manifest.hpp"
+#include "platform/user_folders.hpp"
+
+namespace hub {
+namespace {
+
+constexpr std::chrono::hours retention(48);
+
+Result<fs::path> private_cache_folder() {
+  TRY(const auto cache, resolve_package_cache_folder());
+  return cache / ".reviewer";
+}
+
+bool is_promised(const HashedFile& found, const HubReviewerDownloadTicket& ticket) {
+  return found.sha256 == ticket.sha256 && found.size == ticket.byte_size;
+}
+
+Result<const ZipEntry*> find_manifest_entry(const ZipArchive& archive) {
+  const ZipEntry* found = nullptr;
+  for (const auto& entry : archive.entries()) {
+    if (entry.name != canonical_manifest_name) continue;
+    if (found || entry.link || entry.unreadable_reason)
+      return fail("Private candidate canonical manifest entry is invalid.");
+    found = &entry;
+  }
+  if (!found) return fail("Private candidate canonical manifest is missing.");
+  return found;
+}
+
+Result<std::string> read_manifest_text(const ZipArchive& archive, std::uint64_t size) {
+  constexpr std::string_view unable = "Unable to read private candidate manifest: ";
+  TRY(const auto* const entry, find_manifest_entry(archive));
+  if (entry->size != size) return fail("Private candidate manifest size does not match its ticket.");
+  ZipReader reader(archive);
+  TRY(reader.open(*entry).or_say(unable));
+  std::string text;
+  while (text.size() <= size) {
+    TRY(const auto piece, reader.next().or_say(unable));
+    if (piece.empty()) break;
+    text += piece;
+  }
+  if (text.size() != size) return fail("Private candidate manifest was truncated.");
+  return text;
+}
+
+Result<Json> open_private_candidate_package(const fs::path& file, const HubReviewerDownloadTicket& ticket) {
+  TRY(auto opened, FileReader::open(file).or_say("Unable to open private candidate package: "));
+  TRY(const auto archive, ZipArchive::open(std::move(opened)).or_say("Unable to read private candidate package: "));
+  TRY(const auto text, read_manifest_text(archive, ticket.manifest_byte_size));
+  if (sha256_lower_hex(text) != ticket.manifest_sha256)
+    return fail("Private candidate manifest SHA-256 does not match its ticket.");
+  if (!is_valid_utf8(text)) return fail("Private candidate manifest is not UTF-8 JSON.");
+  return parse_bounded_json(text, max_candidate_manifest_size, "Private candidate manifest");
+}
+
+/// The archive's digest has been checked.
+Result<PrivateCandidatePackage> open_verified_candidate(const fs::path& file, const ReviewerPhase& phase) {
+  const auto& ticket = phase.ticket;
+  TRY(const auto manifest, open_private_candidate_package(file, ticket));
+  TRY(auto contract, verify_private_candidate_contract(manifest, {.candidate_id = ticket.candidate_id,
+                                                                  .manifest_artifact_id = ticket.manifest_artifact_id,
+                                                                  .submission_id = ticket.submission_id,
+                                                                  .revision_id = ticket.revision_id,
+                                                                  .addon_id = ticket.addon.id,
+                                                                  .addon_version_id = ticket.addon.version_id,
+                                                                  .version = ticket.addon.version,
+                                                                  .profile = ticket.profile,
+                                                                  .byte_size = ticket.byte_size,
+                                                                  .manifest_sha256 = ticket.manifest_sha256,
+                                                                  .simulator_id = phase.target.simulator_id,
+                                                                  .logical_target = phase.target.logical_target}));
+  std::vector<std::string> names{contract.root_folder};
+  if (is_bundle_profile(ticket.profile)) {
+    TRY(const auto mappings, parse_package_mappings(*contract.authorization.installation));
+    for (const auto& mapping : mappings)
+      if (mapping.target == phase.target.logical_target) names.push_back(mapping.destination);
+  }
+  return PrivateCandidatePackage{std::move(contract), sorted_package_names(std::move(names))};
+}
+
+/// A damaged archive is removed.
+Result<bool> is_cached(const fs::path& archive, const ReviewerPhase& phase) {
+  if (!is_file(archive)) return false;
+  TRY(const auto found, hash_package_archive(archive, phase.reporter,
+                                             {"cache", 12, 58, "Verification du telechargement disponible", true}));
+  if (!is_promised(found, phase.ticket)) {
+    TRY(remove_file(archive).or_say("Unable to clear invalid private reviewer cache: "));
+    return false;
+  }
+  emit_install_progress(phase.reporter, {.stage = "cache",
+                                         .progress = 58,
+                                         .message = "Telechargement deja disponible",
+                                         .bytes_processed = found.size,
+                                         .total_bytes = found.size,
+                                         .cache_hit = true});
+  return true;
+}
+
+Result<void> download_and_verify(const fs::path& partial, const ReviewerPhase& phase) {
+  const auto& ticket = phase.ticket;
+  TRY(create_folders(partial.parent_path()).or_say("Unable to create private reviewer cache: "));
+  TRY(download_package_archive(
+      {.url = ticket.download_url,
+       .identity = {ticket.sha256, ticket.byte_size},
+       .file = partial,
+       .texts = {"private reviewer candidate", "Lecture du candidat prive", "Candidat prive recu"},
+       .private_ticket = &ticket},
+      phase.reporter));
+  TRY(const auto found,
+      hash_package_archive(partial, phase.reporter, {"verify", 58, 62, "Verification du telechargement"}));
+  if (is_promised(found, ticket)) return {};
+  ignore(remove_file(partial), "if it stays, it fails this check again");
+  return fail("Private candidate bytes do not match the device-auth ticket.");
+}
+
+void prune_candidate_folder(const fs::path& folder) {
+  for (const auto& entry : list_folder(folder).value_or(std::vector<FolderEntry>()))
+    if (const auto status = inspect(folder / entry.name); status && status->modified < now() - retention)
+      ignore(remove_file(folder / entry.name), "the next test tries again");
+  ignore(remove_empty_folder(folder), "it stays when it holds something");
+}
+
+}  // namespace
+
+Result<fs::path> reviewer_private_cache_path(const HubReviewerDownloadTicket& ticket) {
+  TRY(const auto id, canonical_candidate_id(ticket.candidate_id));
+  TRY(const auto sha256, normalize_sha256_value(ticket.sha256));
+  return private_archive_path(*parse_uuid(id), sha256);
+}
+
+Result<PrivateCandidatePackage> fetch_private_candidate_package(const ReviewerPhase& phase) {
+  TRY(const auto archive, reviewer_private_cache_path(phase.ticket));
+  TRY(const bool cached, is_cached(archive, phase));
+  if (cached) return open_verified_candidate(archive, phase);
+  const auto partial = with_extension(archive, ".download");
+  TRY(download_and_verify(partial, phase));
+  TRY(auto candidate, open_verified_candidate(partial, phase));
+  // Neither flushed nor hashed again: every install hashes it before it reads it.
+  TRY(move_no_replace_unflushed(partial, archive).or_say("Unable to seal private reviewer cache: "));
+  return candidate;
+}
+
+Result<PrivateCandidatePackage> open_cached_candidate_package(const ReviewerPhase& phase) {
+  TRY(const auto archive, reviewer_private_cache_path(phase.ticket));
+  TRY(const auto found, hash_file_with_size(archive));
+  if (!is_promised(found, phase.ticket)) return fail("The exact reviewer candidate is no longer available in cache.");
+  return open_verified_candidate(archive, phase);
+}
+
+void prune_private_cache() {
+  const auto root = private_cache_folder();
+  if (!root) return;
+  for (const auto& entry : list_folder(*root).value_or(std::vector<FolderEntry>()))
+    if (entry.kind == EntryKind::folder) prune_candidate_folder(*root / entry.name);
+}
+
+Result<void> remove_private_archive(const fs::path& archive) {
+  TRY(const auto root, private_cache_folder());
+  const auto inside = archive.lexically_relative(root);
+  if (inside.empty() || inside == "." || std::ranges::find(inside, "..") != inside.end()) return {};
+  return remove_file_if_present(archive).or_say("Unable to purge private reviewer cache: ");
+}
+
+}  // namespace hub

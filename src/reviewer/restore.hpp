@@ -1,0 +1,25 @@
+#pragma once
+// The ways back from a test. The caller holds the candidate's lock, and gives the state as its file holds it. After a
+// failure the state stays, and each can be run again.
+
+#include "candidates/candidate_state.hpp"
+
+namespace hub {
+
+/// Puts Community, the registry and the manuals back as they were before the test; the caller then records
+/// "baseline-restored". Refuses while the simulator runs, and deletes nothing when a snapshot is damaged.
+Result<void> restore_reviewer_baseline(ReviewerCandidateTestState& state);
+
+/// Ends a test at any checkpoint before its receipt: restores what it changed, and purges it.
+Result<void> undo_reviewer_run(ReviewerCandidateTestState& state);
+
+/// The same after a phase has failed, if it had written a state. Answers the failure to report.
+std::unexpected<Failure> undo_failed_reviewer_run(const std::string& candidate_id, Failure failure);
+
+/// Puts the candidate back as it was installed before the repair.
+Result<void> recover_interrupted_manual_repair(ReviewerCandidateTestState& state);
+
+/// Deletes the private archive, the recovery files and, last, the state.
+Result<void> purge_reviewer_cache_and_recovery_files(const ReviewerCandidateTestState& state);
+
+}  // namespace hub

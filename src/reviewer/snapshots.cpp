@@ -1,0 +1,161 @@
+#include "reviewer/snapshots.hpp"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "base/path_rules.hpp"
+#include "base/uuid.hpp"
+#include "operations/managed_files.hpp"
+#include "platform/jobs.hpp"
+
+namespace hub {
+namespace {
+
+/// Paths inside the folder, as spelled on disk.
+struct Tree {
+  std::vector<fs::path> folders{""};  // each before those inside it
+  std::vector<fs::path> files;
+};
+
+/// `subject` names the work in the messages.
+Result<Tree> list_tree(const fs::path& root, std::string_view subject, std::string_view not_a_folder) {
+  TRY(const auto status, inspect(root).or_say(fmt::format("Unable to inspect reviewer {}: ", subject)));
+  if (status.kind != EntryKind::folder) return fail("{}", not_a_folder);
+  Tree tree;
+  for (std::size_t i = 0; i < tree.folders.size(); ++i) {
+    const auto folder = tree.folders[i];
+    TRY(const auto entries,
+        list_folder(root / folder).or_say(fmt::format("Unable to enumerate reviewer {}: ", subject)));
+    for (const auto& entry : entries) {
+      if (entry.kind == EntryKind::other) return fail("Reviewer {} refuses links and reparse points.", subject);
+      (entry.kind == EntryKind::folder ? tree.folders : tree.files).push_back(folder / entry.name);
+    }
+  }
+  return tree;
+}
+
+/// Appends the folder's files, with `prefix` before each path.
+Result<void> inventory_reviewer_package_folder(const fs::path& folder, const std::string& prefix,
+                                               ReviewerInventory& inventory) {
+  TRY(const auto tree, list_tree(folder, "inventory", "Reviewer inventory contains an unsupported directory entry."));
+  const auto first = inventory.size();
+  inventory.resize(first + tree.files.size());
+  return on_all_cores(tree.files.size(), [&](std::size_t i) -> Result<void> {
+    auto path = normalize_managed_relative_path(prefix + utf8_text(tree.files[i]));
+    if (!path) return fail("Reviewer inventory contains an unsafe path.");
+    TRY(auto hashed, hash_file_with_size(folder / tree.files[i]));
+    inventory[first + i] = {*std::move(path), std::move(hashed.sha256), hashed.size};
+    return {};
+  });
+}
+
+void sort_by_path(ReviewerInventory& inventory) {
+  std::ranges::stable_sort(inventory, {}, &ManagedFileInventoryEntry::path);
+}
+
+}  // namespace
+
+Result<InventoryDigest> digest_reviewer_inventory_entries(const ReviewerInventory& inventory) {
+  Json::Array entries;
+  for (const auto& file : inventory)
+    entries.push_back(Json::Object{{"path", file.path}, {"sha256", file.sha256}, {"sizeBytes", file.size_bytes}});
+  TRY(const auto text, canonical_json_bytes(std::move(entries)));
+  return InventoryDigest{sha256_lower_hex(text), inventory.size()};
+}
+
+Result<InventoryDigest> encode_reviewer_inventory(const fs::path& folder) {
+  ReviewerInventory inventory;
+  TRY(inventory_reviewer_package_folder(folder, "", inventory));
+  sort_by_path(inventory);
+  return digest_reviewer_inventory_entries(inventory);
+}
+
+Result<InventoryDigest> inventory_unmanaged_bundle_files(const fs::path& community,
+                                                         const std::vector<std::string>& package_names) {
+  ReviewerInventory inventory;
+  for (const auto& name : package_names) {
+    TRY(validate_package_name(name));
+    if (is_present(community / name)) TRY(inventory_reviewer_package_folder(community / name, name + '/', inventory));
+  }
+  sort_by_path(inventory);
+  return digest_reviewer_inventory_entries(inventory);
+}
+
+Result<ReviewerPackageBaseline> describe_reviewer_baseline(const fs::path& community, const std::string& package_name,
+                                                           const fs::path& snapshots,
+                                                           const NativeRegistryEntry* registry_entry) {
+  TRY(validate_package_name(package_name));
+  const auto folder = community / package_name;
+  TRY(const bool present, path_exists(folder).or_say("Unable to inspect reviewer inventory: "));
+  TRY(auto digest, present ? encode_reviewer_inventory(folder) : digest_reviewer_inventory_entries({}));
+  return ReviewerPackageBaseline{.package_name = package_name,
+                                 .present = present,
+                                 .snapshot_path = utf8_text(snapshots / package_name),
+                                 .inventory_sha256 = std::move(digest.sha256),
+                                 .file_count = digest.file_count,
+                                 .registry_entry = registry_entry ? std::optional(*registry_entry) : std::nullopt};
+}
+
+Result<void> check_reviewer_baseline_snapshot(const fs::path& folder, const ReviewerPackageBaseline& baseline) {
+  TRY(const auto found, encode_reviewer_inventory(folder));
+  if (found == InventoryDigest{baseline.inventory_sha256, baseline.file_count}) return {};
+  return fail("Reviewer baseline bytes no longer match their durable snapshot.");
+}
+
+Result<void> copy_package_to_reviewer_baseline(const fs::path& source, const fs::path& destination, CopyMode mode) {
+  TRY(const auto tree, list_tree(source, "baseline", "Reviewer baseline refuses links and reparse points."));
+  for (const auto& folder : tree.folders)
+    TRY(create_folders(folder.empty() ? destination : destination / folder)
+            .or_say("Unable to create reviewer baseline directory: "));
+  return on_all_cores(tree.files.size(), [&](std::size_t i) -> Result<void> {
+    const auto from = source / tree.files[i], to = destination / tree.files[i];
+    if (mode == CopyMode::link_if_possible && link_file(from, to)) return {};
+    return copy_file_to_free_place(from, to).or_say("Unable to copy reviewer baseline file: ");
+  });
+}
+
+Result<void> create_reviewer_baseline_snapshot(const fs::path& source, const fs::path& snapshot) {
+  TRY(create_folders(snapshot.parent_path()).or_say("Unable to create reviewer snapshot folder: "));
+  TRY(remove_tree(snapshot).or_say("Unable to replace reviewer snapshot: "));
+  auto unique = format_uuid(random_uuid());
+  std::erase(unique, '-');
+  const auto aside = snapshot.parent_path() / fmt::format("baseline-{}.tmp", unique);
+  TRY(copy_package_to_reviewer_baseline(source, aside, CopyMode::link_if_possible));
+  return move_no_replace(aside, snapshot).or_say("Unable to seal reviewer baseline snapshot: ");
+}
+
+Result<ReviewerInventory> build_reviewer_bundle_inventory(const fs::path& community,
+                                                          const std::vector<NativeRegistryEntry>& entries) {
+  ReviewerInventory inventory;
+  for (const auto& entry : entries) {
+    inventory.insert(inventory.end(), entry.managed_file_inventory.begin(), entry.managed_file_inventory.end());
+    auto path = fmt::format("{}/{}", entry.package_name, install_manifest_name);
+    TRY(auto manifest, hash_file_with_size(join_relative_slash_path(community, path)));
+    inventory.push_back({std::move(path), std::move(manifest.sha256), manifest.size});
+  }
+  sort_by_path(inventory);
+  std::unordered_set<std::string> paths;
+  for (const auto& file : inventory)
+    if (!paths.insert(to_lower(file.path)).second)
+      return fail("Reviewer bundle managed inventory contains a path collision.");
+  return inventory;
+}
+
+Result<void> check_managed_files_before_finalization(const fs::path& community, const ReviewerInventory& inventory) {
+  if (inventory.empty()) return fail("Managed-file evidence is empty.");
+  return on_all_cores(inventory.size(), [&](std::size_t i) -> Result<void> {
+    const auto& file = inventory[i];
+    const auto path = normalize_managed_relative_path(file.path);
+    if (!path) return fail("Managed-file evidence contains an unsafe path.");
+    const auto found = hash_file_with_size(join_relative_slash_path(community, *path));
+    if (!found) return fail("Managed file is missing: {}.", file.path);
+    if (!is_as_recorded(*found, file)) return fail("Managed file changed before reviewer finalization: {}.", file.path);
+    return {};
+  });
+}
+
+bool is_as_recorded(const HashedFile& found, const ManagedFileInventoryEntry& recorded) {
+  return found.sha256 == recorded.sha256 && found.size == recorded.size_bytes;
+}
+
+}  // namespace hub

@@ -1,0 +1,30 @@
+#pragma once
+// What the reviewer's commands answer.
+
+#include "base/record.hpp"
+
+namespace hub {
+
+inline constexpr char installed_for_test[] = "installed-for-test";
+
+struct ReviewerTestResult {
+  std::string candidate_id;
+  std::string status;  // installed-for-test, uninstalled, passed, recorded-superseded or abandoned
+  std::string message;
+  std::vector<std::string> lifecycle_checks;
+  std::optional<std::string> receipt_sha256;
+};
+BOOST_DESCRIBE_STRUCT(ReviewerTestResult, (), (candidate_id, status, message, lifecycle_checks, receipt_sha256))
+
+struct ReviewerResumeState {
+  std::string candidate_id;
+  std::string target_simulator_id;
+  std::string status = installed_for_test;
+  std::string message;
+  std::vector<std::string> lifecycle_checks;
+  bool repair_needed = false;
+};
+BOOST_DESCRIBE_STRUCT(ReviewerResumeState, (),
+                      (candidate_id, target_simulator_id, status, message, lifecycle_checks, repair_needed))
+
+}  // namespace hub

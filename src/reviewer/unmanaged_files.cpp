@@ -1,0 +1,84 @@
+#include "reviewer/unmanaged_files.hpp"
+
+#include <algorithm>
+
+#include "candidates/candidate_store.hpp"
+#include "operations/quarantine_folder.hpp"
+
+namespace hub {
+namespace {
+
+constexpr std::string_view marker_name = "talvena-review-unmanaged.marker";
+
+Result<fs::path> reviewer_quarantine_folder(const fs::path& parent, const std::string& candidate_id) {
+  TRY(const auto id, canonical_candidate_id(candidate_id));
+  return parent / ".talvena-review-quarantine" / id;
+}
+
+Result<void> remove_folder_if_empty(const fs::path& folder) {
+  if (!is_present(folder)) return {};
+  TRY(const auto entries, list_folder(folder));
+  return entries.empty() ? remove_empty_folder(folder) : Result<void>();
+}
+
+}  // namespace
+
+Result<void> stage_unmanaged_marker(const fs::path& package_folder) {
+  constexpr std::string_view unable = "Unable to stage the uninstall preservation check: ";
+  TRY(auto marker, FileWriter::open(package_folder / marker_name, Opening::replace).or_say(unable));
+  TRY(marker.write("reviewer-unmanaged-preservation-check\n").or_say(unable));
+  return marker.close().or_say(unable);
+}
+
+Result<void> take_back_unmanaged_marker(const fs::path& package_folder) {
+  if (!is_present(package_folder / marker_name)) return fail("Native uninstall removed an unmanaged reviewer file.");
+  TRY(remove_file(package_folder / marker_name).or_say("Unable to clear reviewer marker: "));
+  return clear_empty_reviewer_package_folder(package_folder);
+}
+
+Result<void> clear_empty_reviewer_package_folder(const fs::path& folder) {
+  return remove_folder_if_empty(folder).or_say("Unable to clear empty reviewer package folder: ");
+}
+
+bool bundle_package_folder_present(const fs::path& community, const std::vector<std::string>& package_names) {
+  return std::ranges::any_of(package_names, [&](const auto& name) { return is_present(community / name); });
+}
+
+Result<std::vector<fs::path>> quarantine_bundle_package_folders(const fs::path& community,
+                                                                const std::string& candidate_id,
+                                                                const std::vector<std::string>& package_names) {
+  TRY(clear_reviewer_quarantine(community, candidate_id).or_say("Unable to clear the previous reviewer quarantine: "));
+  std::vector<fs::path> moved;
+  for (const auto& name : package_names) {
+    if (!is_present(community / name)) continue;
+    const auto move_below = [&](const fs::path& parent) -> Result<fs::path> {
+      TRY(const auto quarantine, reviewer_quarantine_folder(parent, candidate_id));
+      TRY(create_folders(quarantine).or_say("Unable to create reviewer quarantine: "));
+      TRY(move_no_replace(community / name, quarantine / name)
+              .or_say(fmt::format("Unable to quarantine unmanaged reviewer files for {}: ", name)));
+      return quarantine / name;
+    };
+    TRY(auto place, try_quarantine_parents(community, move_below));
+    moved.push_back(std::move(place));
+  }
+  return moved;
+}
+
+Result<void> return_quarantined_bundle_package_folders(const fs::path& community, const std::vector<fs::path>& moved) {
+  for (const auto& place : moved)
+    TRY(move_no_replace(place, community / place.filename())
+            .or_say(fmt::format("Unable to restore quarantined unmanaged files for {}: ", place.filename().native())));
+  if (moved.empty()) return {};
+  return remove_empty_folder(moved.front().parent_path()).or_say("Unable to clear the reviewer quarantine root: ");
+}
+
+Result<void> clear_reviewer_quarantine(const fs::path& community, const std::string& candidate_id) {
+  for (const auto& parent : {community.parent_path(), community}) {
+    TRY(const auto quarantine, reviewer_quarantine_folder(parent, candidate_id));
+    TRY(remove_tree(quarantine));
+    TRY(remove_folder_if_empty(quarantine.parent_path()));
+  }
+  return {};
+}
+
+}  // namespace hub

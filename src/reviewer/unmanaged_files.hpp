@@ -1,0 +1,26 @@
+#pragma once
+// The steps by which finalizing proves that the user's own files survive: a marker that an uninstall must leave alone,
+// and a quarantine that holds the package folders during the fresh install. None undoes itself; the restore does.
+
+#include "platform/files.hpp"
+
+namespace hub {
+
+Result<void> stage_unmanaged_marker(const fs::path& package_folder);
+/// Also removes the package folder when nothing else is in it.
+Result<void> take_back_unmanaged_marker(const fs::path& package_folder);
+Result<void> clear_empty_reviewer_package_folder(const fs::path& folder);
+
+bool bundle_package_folder_present(const fs::path& community, const std::vector<std::string>& package_names);
+
+/// Moves the folders that exist beside the Community folder, or into a hidden folder of it where no rename can leave
+/// it. Answers where they lie now.
+Result<std::vector<fs::path>> quarantine_bundle_package_folders(const fs::path& community,
+                                                                const std::string& candidate_id,
+                                                                const std::vector<std::string>& package_names);
+Result<void> return_quarantined_bundle_package_folders(const fs::path& community, const std::vector<fs::path>& moved);
+
+/// Deletes the candidate's quarantine with its content, in both places, and leaves no empty folder there.
+Result<void> clear_reviewer_quarantine(const fs::path& community, const std::string& candidate_id);
+
+}  // namespace hub
