@@ -74,7 +74,7 @@ export function siteRoutes(account, catalog) {
     return page(
       'Relier un ordinateur',
       `<p>« ${escapeHtml(pairing.deviceName)} » demande à rejoindre le compte de ${escapeHtml(account.user.name)}.
-      Le Hub doit montrer ce code :</p><p><code>${escapeHtml(code)}</code></p>
+      Le Hub doit montrer ce code&nbsp;:</p><p><code>${escapeHtml(code)}</code></p>
       ${button(connect, 'Relier cet ordinateur', { code, answer: 'confirmed' }, 'main')}
       ${button(connect, 'Refuser', { code, answer: 'denied' })}`,
     )

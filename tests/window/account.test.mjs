@@ -1,8 +1,11 @@
 // The first start, the account and the help menu, in the real window and against the service.
 import assert from 'node:assert/strict'
-import { rmSync } from 'node:fs'
+import { readdirSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { control, eventually, keys, makeProfile, openWindow, settings } from '../window.mjs'
+import { downloading, operationsEnded, packagesIn, slowDownloads, startInstalls } from './installing.mjs'
+import { goTo } from './steps.mjs'
 
 let profile, hub
 beforeEach(() => {
@@ -26,8 +29,21 @@ const focusOn = (name) =>
 const shownCode = () => hub.until(() => document.querySelector('.user-code')?.innerText)
 const answerPairing = async (answer) => control('POST', '/account/pairings', { userCode: await shownCode(), answer })
 const newestDevice = async () => Object.entries((await control('GET', '/account')).devices).at(-1)
+const reported = (count) => eventually(async () => (await newestDevice())[1].installations?.length === count)
 
-test('the wizard resumes after a restart, links the account, and ends in the catalogue', async () => {
+const finishWizard = async () => {
+  await hub.choose('Détecter mes simulateurs')
+  await hub.click('dialog .button.primary:not([aria-disabled])')
+  await hub.choose('Continuer')
+  await hub.choose('Ouvrir le catalogue')
+  await hub.see('', '.addon-card')
+}
+const installFirstAddon = async () => {
+  await startInstalls(hub, ['Masse et centrage'])
+  await operationsEnded(hub, 1)
+}
+
+test('the wizard resumes after a restart, and links an account that then learns of every install', async () => {
   await start()
   await hub.choose('Commencer')
   await focusOn('Connectez votre compte Talvena')
@@ -37,13 +53,55 @@ test('the wizard resumes after a restart, links the account, and ends in the cat
   await eventually(() => profile.openedPages().some((url) => url.includes(code)))
   await answerPairing('confirmed')
   await hub.choose('Continuer')
-  await hub.choose('Détecter mes simulateurs')
-  await hub.click('dialog input')
-  await hub.click('dialog .button.primary')
-  await hub.choose('Continuer')
-  await hub.see('Connecté', '.wizard-step')
-  await hub.choose('Ouvrir le catalogue')
-  await hub.see('39 add-ons')
+  await finishWizard()
+  await installFirstAddon()
+  await reported(1)
+
+  await control('DELETE', '/log')
+  await control('POST', '/switches', { method: 'PUT', path: '/api/*', status: 500, times: 1 })
+  await goTo(hub, 'Add-ons installés')
+  await hub.choose('Désinstaller')
+  await hub.choose('Désinstaller')
+  await hub.see('Désinstallation terminée')
+  await hub.press(keys.escape)
+  await eventually(async () => (await control('GET', '/log')).some(({ status }) => status === 500))
+  await reported(1)
+  await restart()
+  await reported(0)
+})
+
+test('without an account the first install works, and its download is counted and cleared', async () => {
+  const cache = join(profile.environment.LOCALAPPDATA, 'Talvena Hub')
+  const cachedBytes = () =>
+    readdirSync(cache, { recursive: true })
+      .filter((path) => path.endsWith('.zip') || path.endsWith('.tvpkg'))
+      .reduce((sum, path) => sum + statSync(join(cache, path)).size, 0)
+  const openDiskSpace = async () => {
+    for (const name of ['Paramètres', 'Application', 'Espace disque']) await hub.choose(name)
+  }
+  await start()
+  await hub.choose('Commencer')
+  await hub.choose('Continuer sans compte')
+  await finishWizard()
+  await installFirstAddon()
+  await openDiskSpace()
+  await hub.see(`${(cachedBytes() / 1024).toLocaleString('fr', { maximumFractionDigits: 1 })} Ko utilisés sur 10 Go`)
+
+  await slowDownloads()
+  await startInstalls(hub, ['Altiport de Valbrune'])
+  await downloading(hub)
+  await openDiskSpace()
+  await hub.see('Le nettoyage sera disponible')
+  await hub.see('Supprimer les téléchargements d’add-ons', '.setting-fold [aria-disabled=true]')
+  await goTo(hub, 'Activité')
+  await hub.choose('Annuler')
+  await operationsEnded(hub, 1, 'cancelled')
+
+  await openDiskSpace()
+  await hub.choose('Supprimer les téléchargements d’add-ons')
+  await hub.see('0 o utilisés sur 10 Go')
+  assert.equal(cachedBytes(), 0)
+  assert.equal(packagesIn(profile).length, 1)
 })
 
 test('without a simulator the wizard can only be postponed, and then only the help menu reopens it', async () => {
