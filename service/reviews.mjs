@@ -97,7 +97,7 @@ export function createReviews(account, clock, catalog) {
           addon,
           package: files,
           predecessor,
-          builtAt: made.updatedAt,
+          builtAt: new Date(Math.min(Date.parse(made.updatedAt), clock.now())).toISOString(), // a Hub refuses future dates
           testStatus: reviewOf(identities.candidateId).status,
           presentation:
             request.query.get('presentation') === '1'
@@ -108,7 +108,7 @@ export function createReviews(account, clock, catalog) {
                   type: made.type,
                   compatibility: [...new Set(made.targets.map(simulatorOf))],
                   targets: made.targets,
-                  installNotes: made.notes,
+                  installNotes: made.notes ?? '',
                   screenshots: pictures.map(({ id, drawing }, i) => ({
                     id,
                     altText: drawing[3],

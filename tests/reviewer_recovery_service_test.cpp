@@ -32,10 +32,6 @@ Result<void> outcome(Result<T> result) {
   TRY(std::move(result));
   return {};
 }
-template <class T>
-std::string error_of(const Result<T>& result) {
-  return result ? "" : result.error().message;
-}
 
 /// A candidate with its ticket, and the published version that it updates, if any.
 class Review {

@@ -31,6 +31,10 @@ inline std::string error_of(std::string_view answer) {
   if (error->if_text()) return *error->if_text();
   return *error->find<std::string>("code") + ": " + *error->find<std::string>("message");
 }
+template <class T>
+std::string error_of(const Result<T>& result) {
+  return result ? "" : result.error().message;
+}
 
 /// A version of a small add-on for both simulators, whose one package is named as its slug. `members` replace its own,
 /// as in service/world/.
