@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+
 #include "candidates/candidate_guard.hpp"
 #include "operations/managed_files.hpp"
 #include "reviewer/finalize.hpp"
@@ -233,7 +235,7 @@ class InterruptedReview {
     }
     if (!state && phase_ == Phase::uninstall) expect_only_user_files();
     else EXPECT_EQ(review_.picture(), before_);
-    EXPECT_FALSE(is_present(review_.recovery_files()));
+    EXPECT_FALSE(review_.state() || is_present(review_.recovery_files()));
 
     auto ordinary = single_candidate();
     ordinary.identity.addon_id = review_.ticket.addon.id;
@@ -384,6 +386,20 @@ TEST_F(ReviewUnderWay, AFailedInstallKeepsAnEditThatReachedTheSnapshotThroughIts
   forget_cancelled_operation("review");
   EXPECT_EQ(review.picture(), expected);
   EXPECT_FALSE(review.state());
+}
+
+TEST_F(ReviewUnderWay, AbandoningSettlesAnUninstallThatStoppedHalfway) {
+  auto review = single_update();
+  prepare(review);
+  set_change_hook([moved = std::make_shared<std::atomic<int>>()](std::string_view what, const fs::path& path) {
+    if (what == "move" && path.native().contains(uninstall_prefix)) ++*moved;
+    return *moved > 1 ? EIO : 0;
+  });
+  EXPECT_THAT(error_of(review.finalize()), HasSubstr("Reviewer baseline recovery also failed: "));
+  set_change_hook(nullptr);
+  EXPECT_EQ(error_of(review.abandon()), "");
+  EXPECT_EQ(review.picture(), before);
+  EXPECT_EQ(error_of(review.install(single_candidate())), "");
 }
 
 TEST_F(ReviewUnderWay, AFullDiskLeavesThePublishedVersionInPlace) {
