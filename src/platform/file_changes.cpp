@@ -39,13 +39,14 @@ Result<void> announce(std::string_view what, int descriptor) {
   return announce(what, fs::read_symlink(descriptor_path(descriptor), unknown));
 }
 
-/// With openat2() the kernel refuses a path that leaves the folder or meets a symlink, even one put there meanwhile.
+/// With openat2() the kernel refuses a path that leaves the folder or meets a symlink or a mount point, even one put
+/// there meanwhile.
 Result<Descriptor> open_below(int folder, const std::string& path, int flags, mode_t mode = 0) {
   TRY(system_path(path));
   open_how how{};
   how.flags = static_cast<std::uint64_t>(flags | O_NOFOLLOW | O_CLOEXEC);
   how.mode = mode;
-  how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
+  how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS | RESOLVE_NO_XDEV;
   TRY(const int number, uninterrupted([&] {
         const auto opened = static_cast<int>(syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how));
         if (opened >= 0 || (errno != ENOSYS && errno != EPERM)) return opened;

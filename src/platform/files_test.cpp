@@ -125,6 +125,17 @@ TEST(Files, AFileMovesBetweenReadOnlyFoldersWhichStayReadOnly) {
   });
 }
 
+// Users mount one folder of liveries into the add-ons of two simulators.
+TEST(Files, RemovingATreeLeavesWhatIsMountedInIt) {
+  const TemporaryFolder folder;
+  put_file(folder / "backup/liveries/mine", "kept");
+  as_ordinary_user([&] {
+    const Mount shared(folder / "backup/liveries");
+    EXPECT_FALSE(remove_tree(folder / "backup"));
+  });
+  EXPECT_TRUE(is_file(folder / "backup/liveries/mine"));
+}
+
 // The kill loop trusts what the hook hears.
 TEST(Files, FlushesReachTheKernel) {
   const TemporaryFolder folder(memory_folder());
