@@ -41,8 +41,7 @@ struct PageCall {
 };
 BOOST_DESCRIBE_STRUCT(PageCall, (), (command, args))
 
-/// The links that the page asks for when it starts, and again whenever its catalogue has changed: the latest one, and
-/// before the page listens all that came until then.
+/// The links that the page asks for when it starts: all that came before it listened, then only the latest one.
 class CurrentLinks {
  public:
   void add(std::string link) {
@@ -50,9 +49,10 @@ class CurrentLinks {
     if (page_listens_) links_.clear();
     links_.push_back(std::move(link));
   }
+  /// A page that is loaded anew must not act again on the links of the one before.
   void page_listens() {
     const std::lock_guard hold(mutex_);
-    page_listens_ = true;
+    if (std::exchange(page_listens_, true)) links_.clear();
   }
   std::vector<std::string> all() {
     const std::lock_guard hold(mutex_);

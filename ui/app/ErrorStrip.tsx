@@ -9,6 +9,10 @@ export const ErrorStrip = () => {
   const notice = useHub((state) => state.notice)
   if (!notice) return null
   const { message, section } = notice
+  const action = notice.action ?? {
+    label: translate(section ? 'Paramètres d’installation' : 'Aide et diagnostic'),
+    run: () => openSettings(section ?? 'support'),
+  }
   return (
     <div className="strip" role="alert">
       <Icon of={CircleAlert} />
@@ -16,8 +20,8 @@ export const ErrorStrip = () => {
         <strong>{translate(section ? 'Installation impossible' : 'Erreur')}</strong>
         {section ? message : friendlyError(message)}
       </div>
-      <button type="button" className="button" onClick={() => openSettings(section ?? 'support')}>
-        {translate(section ? 'Paramètres d’installation' : 'Aide et diagnostic')}
+      <button type="button" className="button" onClick={action.run}>
+        {action.label}
       </button>
       <button type="button" className="icon-button" aria-label={translate('Fermer ce message')} onClick={clearNotice}>
         <Icon of={X} />

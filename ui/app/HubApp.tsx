@@ -1,18 +1,22 @@
-import { Component, type ComponentType, type ReactNode, useEffect } from 'react'
+import { type ComponentType, useEffect } from 'react'
 import { useResolvedLanguage } from '../i18n/language'
 import { useHub, type View } from '../state/hub-state'
 import { showNotice } from '../state/navigation'
 import { ActivityDrawer } from '../views/activity/ActivityDrawer'
 import { ActivityView } from '../views/activity/ActivityView'
 import { SuccessToasts } from '../views/activity/SuccessToasts'
-import { CatalogView } from '../views/catalog/CatalogView'
 import { DashboardView } from '../views/dashboard/DashboardView'
 import { PendingTransfersPanel } from '../views/install/PendingTransfersPanel'
 import { TargetChoiceDialog } from '../views/install/TargetChoiceDialog'
 import { UninstallDialog } from '../views/install/UninstallDialog'
 import { LibraryView } from '../views/library/LibraryView'
+import { CatalogSourceNotice } from '../views/links/CatalogSourceNotice'
+import { PrivateLinkNotice } from '../views/links/PrivateLinkNotice'
+import { CatalogChannels } from '../views/review/CatalogChannels'
 import { SettingsView } from '../views/settings/SettingsView'
 import { SetupView } from '../views/setup/SetupView'
+import { ConfirmDialog } from '../widgets/ConfirmDialog'
+import { ErrorBoundary } from '../widgets/ErrorBoundary'
 import { ErrorStrip } from './ErrorStrip'
 import { Sidebar } from './Sidebar'
 import { startHub } from './start'
@@ -22,18 +26,17 @@ const views: Record<View, ComponentType> = {
   setup: SetupView,
   dashboard: DashboardView,
   library: LibraryView,
-  catalog: CatalogView,
-  review: CatalogView,
+  catalog: CatalogChannels,
+  review: CatalogChannels,
   downloads: ActivityView,
   settings: SettingsView,
 }
 
-/** An error boundary: without it, one view that throws would empty the whole window. */
-class ViewGuard extends Component<{ children: ReactNode }> {
-  override state = { isBroken: false }
-  static getDerivedStateFromError = () => ({ isBroken: true })
-  override componentDidCatch = (failure: unknown) => showNotice(`View failed: ${failure}`)
-  override render = () => !this.state.isBroken && this.props.children
+const QuestionDialog = () => {
+  const question = useHub((state) => state.question)
+  if (!question) return null
+  const { label, text, answer } = question
+  return <ConfirmDialog question={label} consequence={text} confirmLabel={label} onAnswer={answer} />
 }
 
 export const HubApp = () => {
@@ -47,12 +50,18 @@ export const HubApp = () => {
       <Sidebar />
       <main className="main">
         <TopBar />
+        <CatalogSourceNotice />
         <ErrorStrip />
         {(view === 'dashboard' || view === 'downloads') && <PendingTransfersPanel />}
-        <ViewGuard key={view === 'review' ? 'catalog' : view}>
+        <PrivateLinkNotice />
+        <ErrorBoundary
+          key={view === 'review' ? 'catalog' : view}
+          onFailure={(failure) => showNotice(`View failed: ${failure}`)}
+        >
           <ActiveView />
-        </ViewGuard>
+        </ErrorBoundary>
       </main>
+      <QuestionDialog />
       <UninstallDialog />
       <TargetChoiceDialog />
       <ActivityDrawer />

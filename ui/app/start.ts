@@ -9,6 +9,8 @@ import { watchSavedAddons } from '../actions/account/saved-addons'
 import { applyCatalog, catalogGeneration, loadCatalog } from '../actions/catalog/catalog-loading'
 import { receiveProgress } from '../actions/install/operations'
 import { loadRegistryAtStart } from '../actions/install/registry'
+import { startLinkIntake } from '../actions/links/intake'
+import { watchReviewerChannel } from '../actions/review/channel'
 import { refreshDownloadCacheStatus, refreshInstallerCacheStatus } from '../actions/settings/cache-status'
 import { watchFirstStart } from '../actions/setup/first-start'
 import { checkForHubUpdate } from '../actions/update/hub-release'
@@ -64,6 +66,7 @@ export const startHub = (): (() => void) => {
   const progress = subscribeInstallProgress(receiveProgress)
   const firstStart = watchFirstStart()
   const savedAddons = watchSavedAddons()
-  receiveEvents()
-  return endAll([language, updates, recovery, progress, firstStart, savedAddons])
+  const reviewerChannel = watchReviewerChannel()
+  const links = startLinkIntake(receiveEvents())
+  return endAll([language, updates, recovery, progress, firstStart, savedAddons, reviewerChannel, links])
 }

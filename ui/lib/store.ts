@@ -10,3 +10,17 @@ export { useShallow } from 'zustand/react/shallow'
 export type Store<State> = StoreApi<State>
 
 export const createStore = <State>(initial: State): Store<State> => createZustandStore(() => initial)
+
+/** Calls `onChange` now, and whenever one of the selected values has changed. Returns how to stop. */
+export const watch = <State>(store: Store<State>, select: (state: State) => unknown[], onChange: () => void) => {
+  let last: unknown[] | undefined
+  const check = () => {
+    const values = select(store.getState())
+    if (last?.every((value, index) => Object.is(value, values[index]))) return
+    last = values
+    onChange()
+  }
+  const stop = store.subscribe(check)
+  check()
+  return stop
+}

@@ -8,6 +8,7 @@ import type {
   HubAccountStatus,
   HubReleaseAnswer,
   InstallerCacheStatus,
+  ReviewerCandidatesResult,
   SelectedTarget,
   SimulatorId,
 } from '../bridge/records'
@@ -25,6 +26,10 @@ import { type PendingTransfer, readPendingTransfers } from '../rules/install/pen
 import { readSelectedTarget, readSimulatorSelection } from '../rules/install/stored-targets'
 import type { TargetChoice } from '../rules/install/target-choice'
 import { type LibraryFilters, noLibraryFilters } from '../rules/library/listing'
+import type { LinkDiagnostic } from '../rules/links/link-diagnostic'
+import type { DeepLinkRequest } from '../rules/links/parse-link'
+import type { PrivateLinkNotice } from '../rules/links/private-link'
+import type { CandidateResult } from '../rules/review/candidates'
 
 export type View = 'setup' | 'dashboard' | 'library' | 'catalog' | 'review' | 'downloads' | 'settings'
 export type SettingsSection = 'installations' | 'account' | 'interface' | 'application' | 'support'
@@ -86,6 +91,7 @@ export type Work =
   | 'run' // a batch of installs, or an item of the shared list
   | 'resume' // an interrupted download is being checked or resumed
   | 'review' // a step of a reviewer's test
+  | 'reviewChannel' // the list of candidates is being loaded
   | 'targetChoice'
   | 'scan'
   | 'cacheClearing'
@@ -106,6 +112,13 @@ export type UninstallRequest = {
   answer: (confirmed: boolean) => void
 }
 
+/** What the confirmation dialog asks. `label` is its title and its button. */
+export type Question = { label: string; text: string; answer: (isConfirmed: boolean) => void }
+
+/** A link's request that waits for the user on the sheet of the add-on `addonId`. */
+export type PendingInstallRequest = DeepLinkRequest & { addonId: string }
+export type DirectInstall = { request: DeepLinkRequest; addon: CatalogAddon; catalog: readonly CatalogAddon[] }
+
 export type HubState = {
   view: View
   sidebarFolded: boolean
@@ -113,7 +126,8 @@ export type HubState = {
   /** A new revision asks for the section again, even for the same one. */
   settingsRequest: { section: SettingsSection; revision: number }
   supportRequest: number
-  notice: { message: string; section?: SettingsSection } | null
+  notice: { message: string; section?: SettingsSection; action?: { label: string; run: () => void } } | null
+  question: Question | null
   work: ReadonlySet<Work>
 
   catalogItems: readonly CatalogAddon[]
@@ -150,6 +164,23 @@ export type HubState = {
   pairing: Pairing
   savedAddons: SavedAddons
 
+  /** The links that are being processed. */
+  openingLinks: readonly string[]
+  /** What became of the catalogue that the last link named. */
+  linkedCatalog: CatalogStatus['status'] | null
+  pendingRequest: PendingInstallRequest | null
+  directInstalls: readonly DirectInstall[]
+  privateLink: { candidateId: string; notice?: PrivateLinkNotice } | null
+  lastLink: LinkDiagnostic | null
+
+  reviewChannel: (ReviewerCandidatesResult & { accountScope: string }) | null
+  /** By candidate, on the selected target: what this run's phases answered, and what was read back from disk. */
+  testResults: ReadonlyMap<string, CandidateResult>
+  resumedTests: ReadonlyMap<string, CandidateResult>
+  selectedCandidateId: string
+  /** A new revision rebuilds the private catalogue. */
+  candidateFocus: { candidateId: string; revision: number }
+
   hubRelease: HubReleaseStatus
   downloadCache: DownloadCacheStatus
   installerCache: InstallerCacheStatus
@@ -162,6 +193,7 @@ export const initialState = (): HubState => ({
   settingsRequest: { section: 'installations', revision: 0 },
   supportRequest: 0,
   notice: null,
+  question: null,
   work: new Set(),
 
   catalogItems: [],
@@ -192,6 +224,19 @@ export const initialState = (): HubState => ({
   accountLoaded: false,
   pairing: noPairing,
   savedAddons: noSavedAddons,
+
+  openingLinks: [],
+  linkedCatalog: null,
+  pendingRequest: null,
+  directInstalls: [],
+  privateLink: null,
+  lastLink: null,
+
+  reviewChannel: null,
+  testResults: new Map(),
+  resumedTests: new Map(),
+  selectedCandidateId: '',
+  candidateFocus: { candidateId: '', revision: 0 },
 
   hubRelease: {
     status: 'loading',

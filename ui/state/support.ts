@@ -28,7 +28,7 @@ export const supportReport = (state: HubState): string =>
 
 /** The sections of the debug mode: title, then label and value. Titles and labels are translated when shown. */
 export const debugFacts = (state: HubState): Record<string, Record<string, unknown>> => {
-  const { hubAccount, catalogStatus, hubRelease, selectedTarget, downloadCache, installerCache } = state
+  const { hubAccount, catalogStatus, hubRelease, selectedTarget, downloadCache, installerCache, lastLink } = state
   const { platform, installerCheck, integrityCheck } = hubRelease
   return {
     'Application et connexion': {
@@ -89,5 +89,21 @@ export const debugFacts = (state: HubState): Record<string, Record<string, unkno
       'Téléchargements incomplets': installerCache.partialCount,
       'État des installeurs': installerCache.message,
     },
+    ...(lastLink && {
+      'Dernier lien reçu': {
+        'Reçu le': lastLink.receivedAt,
+        Action: lastLink.action,
+        État: lastLink.statusLabel,
+        Message: lastLink.message,
+        Source: lastLink.sourceLabel,
+        Destination: lastLink.targetLabel,
+        'Add-on': lastLink.addonLabel,
+        Demande: lastLink.requestId,
+        Catalogue: lastLink.catalogUrl,
+        Lien: lastLink.rawUrl,
+        Confirmation: lastLink.ackLabel,
+        'Adresse de confirmation': lastLink.ackUrl,
+      },
+    }),
   }
 }

@@ -9,24 +9,31 @@ type ChoiceProps = {
   describedBy?: string
 }
 
-/** One of several values, from a list that drops down. */
-export const Choice = ({ label, value, options, onChange, describedBy }: ChoiceProps) => (
+/** A drop-down list whose label only a screen reader gets. */
+export const Select = ({ label, value, options, onChange, describedBy }: ChoiceProps) => (
+  <span className="select">
+    <select
+      className="field"
+      value={value}
+      aria-label={label}
+      aria-describedby={describedBy}
+      onChange={(event) => onChange(event.target.value)}
+    >
+      {options.map(([option, text]) => (
+        <option key={option} value={option}>
+          {text}
+        </option>
+      ))}
+    </select>
+    <Icon of={ChevronDown} />
+  </span>
+)
+
+/** The same under a visible label. */
+export const Choice = (props: ChoiceProps) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: Select renders the control
   <label className="labelled">
-    <span>{label}</span>
-    <span className="select">
-      <select
-        className="field"
-        value={value}
-        aria-describedby={describedBy}
-        onChange={(event) => onChange(event.target.value)}
-      >
-        {options.map(([option, text]) => (
-          <option key={option} value={option}>
-            {text}
-          </option>
-        ))}
-      </select>
-      <Icon of={ChevronDown} />
-    </span>
+    <span>{props.label}</span>
+    <Select {...props} />
   </label>
 )

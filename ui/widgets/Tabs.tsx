@@ -7,10 +7,11 @@ type TabsProps<Id extends string> = {
   onSelect: (id: Id) => void
   /** A tab's element is named `PREFIX-tab-ID`; it controls `PREFIX-panel-ID`. */
   prefix: string
+  className?: string
 }
 
 /** One stop of the Tab key; arrows, Home and End move along the tabs, and moving selects. */
-export const Tabs = <Id extends string>({ label, tabs, selected, onSelect, prefix }: TabsProps<Id>) => {
+export const Tabs = <Id extends string>({ label, tabs, selected, onSelect, prefix, className = '' }: TabsProps<Id>) => {
   const move = (event: KeyboardEvent<HTMLButtonElement>) => {
     const at = tabs.findIndex((tab) => tab.id === selected)
     const target = { ArrowRight: at + 1, ArrowLeft: at - 1, Home: 0, End: -1 }[event.key]
@@ -21,7 +22,7 @@ export const Tabs = <Id extends string>({ label, tabs, selected, onSelect, prefi
     document.getElementById(`${prefix}-tab-${tab.id}`)?.focus()
   }
   return (
-    <div className="tabs" role="tablist" aria-label={label}>
+    <div className={`tabs ${className}`} role="tablist" aria-label={label}>
       {tabs.map(({ id, label: text }) => (
         <button
           key={id}

@@ -20,12 +20,13 @@ export const applyCatalog = (catalog: CatalogStatus): void =>
   })
 
 /** Only the latest load is applied; with `keepVisible` the present catalogue gives way to a good one only. */
-export const loadCatalog = async (url = defaultCatalogUrl, keepVisible = false): Promise<CatalogStatus> => {
+export const loadCatalog = async (url?: string, keepVisible = false): Promise<CatalogStatus> => {
   const generation = catalogGeneration.next()
   setWork('catalogLoad', true)
   try {
-    const catalog = await fetchDisplayCatalog(url)
+    const catalog = await fetchDisplayCatalog(url ?? defaultCatalogUrl)
     if (catalogGeneration.isCurrent(generation) && !(keepVisible && catalog.status !== 'ready')) applyCatalog(catalog)
+    if (catalogGeneration.isCurrent(generation) && !url) hub.setState({ linkedCatalog: null })
     return catalog
   } finally {
     if (catalogGeneration.isCurrent(generation)) setWork('catalogLoad', false)

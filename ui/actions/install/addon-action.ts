@@ -11,9 +11,9 @@ import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/install
 import { matchesTarget, targetOfInstallation } from '../../rules/install/targets'
 import { hub } from '../../state/hub-state'
 import { installedInSelectedFolder, scanFindingsFor } from '../../state/library'
+import { managePrivateInstallation } from '../review/private-installation'
 import { runBatchInstall } from './batch'
 import { installPlanFor, runInstallAction } from './install'
-import { managePrivateInstallation } from './private-installation'
 import { uninstallInstallation } from './uninstall'
 
 export type AddonAction = {

@@ -11,8 +11,8 @@ import { during, mayStart } from '../../state/busy'
 import { hub, type UninstallRequest } from '../../state/hub-state'
 import { clearNotice, showNotice } from '../../state/navigation'
 import { syncInstallations } from '../account/account-state'
+import { managePrivateInstallation } from '../review/private-installation'
 import { startOperation } from './operations'
-import { managePrivateInstallation } from './private-installation'
 import { recordUninstall } from './registry'
 
 const identity = [

@@ -5,8 +5,8 @@ import { targetOfInstallation } from '../../rules/install/targets'
 import { type LibraryFilters, noLibraryFilters } from '../../rules/library/listing'
 import { hub, noCatalogFilters } from '../../state/hub-state'
 import { navigateTo } from '../../state/navigation'
-import { managePrivateInstallation } from '../install/private-installation'
 import { selectTarget } from '../install/targets'
+import { managePrivateInstallation } from '../review/private-installation'
 
 export const changeLibraryFilters = (changes: Partial<LibraryFilters>): void =>
   hub.setState(({ libraryFilters }) => ({ libraryFilters: { ...libraryFilters, ...changes } }))

@@ -18,8 +18,8 @@ import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
 import { syncInstallations } from '../account/account-state'
 import { loadPublication } from '../catalog/publications'
 import { startOperation } from '../install/operations'
-import { managePrivateInstallation } from '../install/private-installation'
 import { addInstallations, reloadRegistry } from '../install/registry'
+import { managePrivateInstallation } from '../review/private-installation'
 import { openDetails } from './browsing'
 
 const currentScan = (): CommunityScan | null => {

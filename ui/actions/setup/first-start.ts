@@ -14,13 +14,14 @@ export const shouldOpenSetupAtStart = (progress: SetupProgress | undefined, know
   return known.hubAccount.status !== 'connected' && !hasTarget && known.installedRegistry.size === 0
 }
 
-/** Decides once, when account and registry are known and nothing is busy; not when the user has gone elsewhere. */
+/** Decides once, when account and registry are known and nothing is busy; not when the user or a link has gone elsewhere. */
 export const watchFirstStart = (): (() => void) => {
   let end = (): void => undefined
   const decide = () => {
     const state = hub.getState()
     if (!isNativeRuntime() || !state.accountLoaded || !state.registryLoaded) return
-    if (state.view === 'dashboard' && !mayStart('setup')) return
+    const followsLink = state.openingLinks.length > 0 || state.privateLink !== null
+    if (state.view === 'dashboard' && (followsLink || !mayStart('setup'))) return
     end()
     if (state.view === 'dashboard' && shouldOpenSetupAtStart(readSetupProgress(), state)) openSetup()
   }

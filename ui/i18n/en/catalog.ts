@@ -397,4 +397,6 @@ export default {
   'Points à vérifier avant l’installation': 'Points to check before installing',
   'L’installation ne peut pas démarrer. Actualisez le catalogue et réessayez.':
     'The installation cannot start. Refresh the catalogue and try again.',
+  '{0} version de test': '{0} test version',
+  '{0} versions de test': '{0} test versions',
 } satisfies Record<string, string>

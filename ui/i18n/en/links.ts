@@ -75,6 +75,7 @@ export default {
   Simulateur: 'Simulator',
   'MSFS 2020': 'MSFS 2020',
   'MSFS 2024': 'MSFS 2024',
+  'Choix requis': 'Choice required',
   Ignorer: 'Ignore',
   'Mettre à jour': 'Update',
   Réparer: 'Repair',

@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useLayoutEffect, useMemo, useReducer, useState } from 'react'
+import { memo, useLayoutEffect, useMemo, useReducer, useState } from 'react'
 import { addonTitleId, focusSearch, verifyAddon } from '../../actions/catalog/selection'
 import { formatDownloadSize, formatFileSize, formatShortDate } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
@@ -10,6 +10,7 @@ import { typeNames } from '../../rules/install/words'
 import { redactDiagnosticText } from '../../rules/support/redact'
 import { hub, useHub } from '../../state/hub-state'
 import { scanFindingsFor, shownScan } from '../../state/library'
+import { Fact } from '../../widgets/Fact'
 import { AddonActions } from './AddonActions'
 import { AddonArtwork } from './AddonArtwork'
 import { AddonDescription, AddonSiteLink } from './AddonDescription'
@@ -21,13 +22,6 @@ import { PrerequisitesPanel } from './PrerequisitesPanel'
 type Installed = { addon: CatalogAddon; installed?: InstalledAddon }
 
 // ---- who and what --------------------------------------------------------------------------------------------------
-
-const Fact = ({ label, title, children }: { label: string; title?: string; children: ReactNode }) => (
-  <div>
-    <dt>{translate(label)}</dt>
-    <dd title={title}>{children}</dd>
-  </div>
-)
 
 const Facts = ({ addon, installed }: Installed) => {
   const { installedSizeMb } = addon.package

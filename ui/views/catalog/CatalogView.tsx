@@ -9,11 +9,13 @@ import { filterCatalog, prepareSearch } from '../../rules/catalog/filter'
 import type { InstalledAddon } from '../../rules/install/install-state'
 import { useHub } from '../../state/hub-state'
 import { installedInSelectedFolder } from '../../state/library'
+import { canViewPrivateChannel } from '../../state/review'
 import { savedAddonsOf } from '../../state/saved-addons'
 import { Button } from '../../widgets/Button'
 import { EmptyState } from '../../widgets/EmptyState'
 import { Icon } from '../../widgets/Icon'
 import { Pager, usePages } from '../../widgets/Pager'
+import { PendingInstallPanel } from '../links/PendingInstallPanel'
 import { AddonCard } from './AddonCard'
 import { AddonDetail } from './AddonDetail'
 import { CatalogTools } from './CatalogTools'
@@ -122,8 +124,9 @@ const Workspace = () => {
     resetOn: JSON.stringify(filters),
     chosen: selected && { id: selected.id, position },
   })
+  const role = useHub(canViewPrivateChannel) ? 'tabpanel' : undefined
   return (
-    <section className="catalog" aria-label={translate('Catalogue')}>
+    <section className="catalog" id="channel-panel-public" role={role} aria-label={translate('Catalogue')}>
       <div className="catalog-list">
         <div className="catalog-tools">
           <CatalogTools found={found.length} filters={filters} />
@@ -136,6 +139,7 @@ const Workspace = () => {
       <div className="sheet">
         <div className="chosen" hidden={!isSheetShown}>
           {selected && <AddonDetail key={selected.id} addon={selected} installed={installed.get(selected.id)} />}
+          {selected && <PendingInstallPanel addon={selected} />}
         </div>
         {!isSheetShown && (
           <div className="detail panel empty">

@@ -1,0 +1,58 @@
+/** Which of the links that arrive are processed: one click acts once. */
+import { currentLinks, isNativeRuntime } from '../../bridge/host'
+import { subscribeDeepLinks } from '../../bridge/links'
+import { endAll } from '../../lib/ticker'
+import { isDirectInstallLink, parseDeepLink } from '../../rules/links/parse-link'
+import { hub } from '../../state/hub-state'
+import { watchDirectInstalls } from './direct-installs'
+import { watchPrivateLink } from './private-link'
+import { linkGeneration, processDeepLink } from './process-link'
+
+const catalogSettled = (): Promise<void> =>
+  new Promise((resolve) => {
+    const check = () => {
+      if (hub.getState().catalogStatus.status === 'loading') return
+      stop()
+      resolve()
+    }
+    const stop = hub.subscribe(check)
+    check()
+  })
+
+const openLink = async (link: string): Promise<void> => {
+  hub.setState(({ openingLinks }) => ({ openingLinks: [...openingLinks, link] }))
+  try {
+    if (await processDeepLink(link)) return
+    const generation = linkGeneration.current
+    await catalogSettled()
+    if (linkGeneration.isCurrent(generation)) await processDeepLink(link)
+  } finally {
+    hub.setState(({ openingLinks }) => ({ openingLinks: openingLinks.filter((other) => other !== link) }))
+  }
+}
+
+/** A new click on these acts again; any other link is handled once in the life of the page. */
+const isRepeatable = (link: string): boolean => {
+  const request = parseDeepLink(link)
+  return request !== undefined && (request.candidateId !== undefined || isDirectInstallLink(request))
+}
+
+/** `listening` settles once the native side sends events; only then has it forgotten an earlier page's links. */
+export const startLinkIntake = (listening: Promise<void>): (() => void) => {
+  const seen = new Set<string>()
+  const take = async (links: readonly string[], isFromEvent: boolean) => {
+    for (const link of links) {
+      if (hub.getState().openingLinks.includes(link)) continue
+      if (seen.has(link) && !(isFromEvent && isRepeatable(link))) continue
+      seen.add(link)
+      await openLink(link)
+    }
+  }
+  if (isNativeRuntime()) {
+    listening
+      .then(currentLinks)
+      .catch(() => [])
+      .then((links) => take(links ?? [], false))
+  }
+  return endAll([subscribeDeepLinks((links) => take(links, true)), watchDirectInstalls(), watchPrivateLink()])
+}

@@ -1,0 +1,112 @@
+/** From the text of a link to navigation, a request that waits for the user, or a direct install. */
+import { recordDeepLinkProcessed } from '../../bridge/commands'
+import { Generation } from '../../lib/generation'
+import { errorText } from '../../lib/text-rules'
+import { type CatalogAddon, isUnhydratedCard } from '../../rules/catalog/addon'
+import { hydrateCatalogAddon } from '../../rules/catalog/hydrate'
+import { acknowledgeDeepLink } from '../../rules/links/acknowledge'
+import { buildDeepLinkDiagnostic, type LinkDiagnostic } from '../../rules/links/link-diagnostic'
+import {
+  type CheckedLink,
+  decideLinkOutcome,
+  isVerified,
+  type LinkOutcome,
+  namesPublication,
+  needsOwnCatalog,
+  resolveDeepLinkAddon,
+} from '../../rules/links/link-outcome'
+import { type DeepLinkRequest, parseDeepLink } from '../../rules/links/parse-link'
+import { hub, noCatalogFilters } from '../../state/hub-state'
+import { navigateTo, showNotice } from '../../state/navigation'
+import { catalogGeneration, loadCatalog } from '../catalog/catalog-loading'
+import { mergePublications } from '../catalog/publications'
+import { addOperation } from '../install/operations'
+import { queueDirectInstall } from './direct-installs'
+import { closePrivateLink, requestPrivateLink } from './private-link'
+
+export const linkGeneration = new Generation()
+
+const recordDeepLinkDiagnostic = (lastLink: LinkDiagnostic): void => {
+  hub.setState({ lastLink })
+  const { action, severity, statusLabel } = lastLink
+  recordDeepLinkProcessed({ action, severity, statusLabel }).catch(() => undefined) // the log is for support only
+}
+
+/** The add-on with its verified publication, where the link's identity must be compared with one. */
+export const loadNamedPublication = async (
+  request: DeepLinkRequest,
+  addon: CatalogAddon,
+): Promise<Pick<CheckedLink, 'publicationFailure'> & { addon: CatalogAddon }> => {
+  if (!isUnhydratedCard(addon) || !namesPublication(request)) return { addon }
+  try {
+    return { addon: await hydrateCatalogAddon(addon) }
+  } catch (failure) {
+    return { addon, publicationFailure: errorText(failure) }
+  }
+}
+
+const showAddon = (addon: CatalogAddon): void => {
+  if (!isUnhydratedCard(addon)) mergePublications([addon])
+  hub.setState(({ catalogFilters: { sort } }) => ({
+    selectedAddonId: addon.id,
+    catalogFilters: { ...noCatalogFilters, sort }, // any filter could hide the sheet
+  }))
+}
+
+const carryOut = ({ next, notice, record }: LinkOutcome, { request, addon }: CheckedLink): void => {
+  if (addon && next !== 'refuse') showAddon(addon)
+  if (addon && next === 'confirm') hub.setState({ pendingRequest: { ...request, addonId: addon.id } })
+  if (record) addOperation(record)
+  showNotice(notice)
+  navigateTo(next === 'refuse' ? 'downloads' : 'catalog')
+}
+
+const processCatalogLink = async (request: DeepLinkRequest, generation: number): Promise<boolean> => {
+  const { catalogStatus, catalogItems } = hub.getState()
+  const isOwnCatalog = needsOwnCatalog(request, catalogStatus)
+  const loading = isOwnCatalog ? loadCatalog(request.catalogUrl) : { ...catalogStatus, addons: catalogItems }
+  const catalogLoad = catalogGeneration.current
+  const catalog = await loading
+  const addon = resolveDeepLinkAddon(catalog.addons, request)
+  const [ackLabel, publication] = await Promise.all([
+    acknowledgeDeepLink(request, catalog),
+    addon && isVerified(catalog) ? loadNamedPublication(request, addon) : { addon },
+  ])
+  const link = { request, catalog, isOwnCatalog, ...publication }
+  const outcome = decideLinkOutcome(link)
+
+  // A newer link or catalogue takes over the screen, but a direct install is never dropped.
+  const isCurrent = linkGeneration.isCurrent(generation) && catalogGeneration.isCurrent(catalogLoad)
+  if (isCurrent) {
+    if (request.catalogUrl) hub.setState({ linkedCatalog: catalog.status })
+    recordDeepLinkDiagnostic(buildDeepLinkDiagnostic(outcome, { ...link, rawUrl: request.rawUrl, ackLabel }))
+    if (outcome.next === 'wait') return false
+    carryOut(outcome, link)
+  }
+  const isQueued =
+    outcome.next === 'install' &&
+    link.addon !== undefined &&
+    queueDirectInstall({ request, addon: link.addon, catalog: catalog.addons })
+  if (isQueued && isCurrent) navigateTo('downloads')
+  return true
+}
+
+/** False when the link must be tried again once the catalogue has loaded. */
+export const processDeepLink = async (rawUrl: string): Promise<boolean> => {
+  const generation = linkGeneration.next()
+  hub.setState({ pendingRequest: null })
+  closePrivateLink()
+  const request = parseDeepLink(rawUrl)
+  if (request && !request.candidateId) return processCatalogLink(request, generation)
+  if (request?.candidateId) {
+    hub.setState({ linkedCatalog: null, notice: null })
+    requestPrivateLink(request.candidateId)
+  } else {
+    const message = 'Lien non reconnu par le parseur Talvena Hub.'
+    recordDeepLinkDiagnostic(
+      buildDeepLinkDiagnostic({ severity: 'error', statusLabel: 'Invalide', message }, { rawUrl }),
+    )
+    showNotice('Lien Talvena Hub non reconnu.')
+  }
+  return true
+}

@@ -1,0 +1,93 @@
+/** Keeps the private channel, and the state of each candidate's test, in step with the account and the target. */
+import { getReviewerCandidates, getReviewerResumeState } from '../../bridge/commands'
+import type { ReviewerCandidatesResult } from '../../bridge/records'
+import { translate } from '../../i18n/translate'
+import { Generation } from '../../lib/generation'
+import { watch } from '../../lib/store'
+import { errorText } from '../../lib/text-rules'
+import { endAll } from '../../lib/ticker'
+import { accountScope } from '../../rules/account/identity'
+import { setWork } from '../../state/busy'
+import { type HubState, hub } from '../../state/hub-state'
+import { navigateTo, showNotice } from '../../state/navigation'
+import { canViewPrivateChannel, privateCandidates, reviewerScopeKey } from '../../state/review'
+
+const refreshes = new Generation()
+const resumeReads = new Generation()
+
+/** Undefined without a connected account. Never fails. */
+export const refreshReviewerChannel = async (): Promise<ReviewerCandidatesResult | undefined> => {
+  const generation = refreshes.next()
+  const scope = accountScope(hub.getState().hubAccount)
+  setWork('reviewChannel', scope !== '')
+  if (!scope) return undefined
+  const channel = await getReviewerCandidates().catch(
+    (failure): ReviewerCandidatesResult => ({
+      status: 'error',
+      message: errorText(failure) || translate("Le canal privé de validation n'a pas pu être actualisé."),
+      candidates: [],
+    }),
+  )
+  if (refreshes.isCurrent(generation)) {
+    hub.setState({ reviewChannel: { ...channel, accountScope: scope } })
+    setWork('reviewChannel', false)
+  }
+  return channel
+}
+
+const readResumeStates = async (): Promise<void> => {
+  const generation = resumeReads.next()
+  const state = hub.getState()
+  const target = state.selectedTarget
+  const reads = target
+    ? privateCandidates(state).map((candidate) =>
+        getReviewerResumeState(candidate, target.simulatorId, target.targetToken),
+      )
+    : []
+  const answers = await Promise.allSettled(reads)
+  if (!resumeReads.isCurrent(generation)) return
+  const resumed = answers
+    .flatMap((answer) => (answer.status === 'fulfilled' && answer.value) || [])
+    .filter(
+      ({ status, targetSimulatorId }) => status === 'installed-for-test' && targetSimulatorId === target?.simulatorId,
+    )
+  hub.setState({ resumedTests: new Map(resumed.map((test) => [test.candidateId, test])) })
+  if (answers.some(({ status }) => status === 'rejected'))
+    showNotice(translate('L’état local d’une version de test n’a pas pu être relu. Community n’a pas été modifié.'))
+}
+
+export const selectCandidate = (selectedCandidateId: string): void => hub.setState({ selectedCandidateId })
+
+/** Opens the private channel afresh, with the keyboard focus on this candidate. */
+export const openCandidate = (candidateId: string): void => {
+  hub.setState(({ candidateFocus }) => ({
+    selectedCandidateId: candidateId,
+    candidateFocus: { candidateId, revision: candidateFocus.revision + 1 },
+  }))
+  navigateTo('review')
+}
+
+export const clearCandidateFocus = (): void =>
+  hub.setState(({ candidateFocus }) => ({ candidateFocus: { ...candidateFocus, candidateId: '' } }))
+
+const hasLostAccess = (state: HubState) =>
+  state.view === 'review' && !canViewPrivateChannel(state) && !state.work.has('reviewChannel')
+
+const leaveWithoutAccess = (): void => {
+  if (!hasLostAccess(hub.getState())) return
+  selectCandidate('')
+  navigateTo('catalog')
+  document.querySelector('h1')?.focus() // the tabs are gone
+}
+
+export const watchReviewerChannel = (): (() => void) =>
+  endAll([
+    watch(hub, ({ hubAccount }) => [accountScope(hubAccount)], refreshReviewerChannel),
+    watch(
+      hub,
+      (state) => [reviewerScopeKey(state)],
+      () => hub.setState({ testResults: new Map(), resumedTests: new Map() }),
+    ),
+    watch(hub, (state) => [reviewerScopeKey(state), privateCandidates(state)], readResumeStates),
+    watch(hub, (state) => [hasLostAccess(state)], leaveWithoutAccess),
+  ])

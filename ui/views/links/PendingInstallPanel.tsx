@@ -1,0 +1,66 @@
+import { Download, RefreshCw, Trash2, Wrench } from 'lucide-react'
+import { addonActionFor, blockedNotice } from '../../actions/install/addon-action'
+import { clearPendingRequest, runPendingInstallRequest } from '../../actions/links/pending-request'
+import { translate } from '../../i18n/translate'
+import type { CatalogAddon } from '../../rules/catalog/addon'
+import { simulatorLabel } from '../../rules/install/targets'
+import { designatedInstallation } from '../../rules/links/link-outcome'
+import { isAddonBusy, useMayStart } from '../../state/busy'
+import { useHub } from '../../state/hub-state'
+import { Button } from '../../widgets/Button'
+import { Icon } from '../../widgets/Icon'
+
+const looks = {
+  install: { title: 'Installation demandée', label: 'Confirmer l’installation', icon: Download },
+  update: { title: 'Mise à jour demandée', label: 'Mettre à jour', icon: RefreshCw },
+  repair: { title: 'Réparation demandée', label: 'Réparer', icon: Wrench },
+  uninstall: { title: 'Désinstallation demandée', label: 'Désinstaller', icon: Trash2 },
+}
+
+/** The foot of an add-on's sheet, while a link's request for that add-on waits. */
+export const PendingInstallPanel = ({ addon }: { addon: CatalogAddon }) => {
+  const request = useHub(({ pendingRequest }) => (pendingRequest?.addonId === addon.id ? pendingRequest : null))
+  const installation = useHub((state) => request && designatedInstallation(state.installedRegistry, addon.id, request))
+  const target = useHub((state) => state.selectedTarget)
+  const isBusy = useHub((state) => isAddonBusy(state, addon.id))
+  const isFree = useMayStart('maintenance')
+  if (!request || request.action === 'open') return null
+
+  const isInstall = request.action === 'install'
+  const { title, label, icon } = looks[request.action]
+  const ownReason = isInstall ? addonActionFor(addon).disabledTitle : undefined
+  const reason = isFree ? ownReason : blockedNotice()
+  const idleLabel = isInstall && !target ? 'Configurer le simulateur et installer' : label
+  return (
+    <section className="dock decision" aria-label={translate(title)}>
+      <div>
+        <p className="eyebrow">{translate('Depuis le site Talvena')}</p>
+        <h2>{translate(title)}</h2>
+        <p>{reason ?? translate('Confirmez pour continuer sur cet ordinateur.')}</p>
+        <dl>
+          <div>
+            <dt>{translate('Dossier')}</dt>
+            <dd>{installation?.targetName ?? target?.name ?? translate('Aucun dossier configuré')}</dd>
+          </div>
+          <div>
+            <dt>{translate('Simulateur')}</dt>
+            <dd>{simulatorLabel(installation?.simulatorId ?? target?.simulatorId) ?? translate('Choix requis')}</dd>
+          </div>
+        </dl>
+      </div>
+      <div className="choices">
+        <Button
+          className="button primary"
+          disabled={isBusy || reason !== undefined}
+          onClick={() => runPendingInstallRequest(request)}
+        >
+          <Icon of={icon} />
+          {translate(isBusy ? 'En cours' : idleLabel)}
+        </Button>
+        <Button className="text-button quiet" onClick={clearPendingRequest}>
+          {translate('Ignorer')}
+        </Button>
+      </div>
+    </section>
+  )
+}
