@@ -1,4 +1,8 @@
 // What a user does in many journeys and benchmarks. The window must be in French.
+import { execFile } from 'node:child_process'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { control } from '../window.mjs'
 
 export const goTo = (hub, view) => hub.click(`nav button[aria-label^="${view}"]`)
 
@@ -21,3 +25,18 @@ export const openAddon = async (hub, name) => {
   await hub.see(name, '.detail h2')
   await hub.until(() => document.querySelector('.verification') === null)
 }
+
+/** The install link on the service's own page of an add-on, with some of its parameters changed. */
+export const siteLink = async (name, changes = {}) => {
+  const { addonId } = (await control('GET', '/catalog')).findLast((line) => line.name.startsWith(name))
+  const page = await (await fetch(`${process.env.TALVENA_SERVICE_CONTROL}/fr/addons-msfs/${addonId}`)).text()
+  const link = new URL(/href="(talvena-hub:[^"]*)"/.exec(page)[1].replaceAll('&#38;', '&'))
+  for (const [parameter, value] of Object.entries(changes)) link.searchParams.set(parameter, value)
+  return link.href
+}
+
+/** A second start of the program, which hands the link to the running Hub. */
+export const sendLink = (profile, link) =>
+  promisify(execFile)(join(import.meta.dirname, '../../build/release/bin/talvena-hub'), [link], {
+    env: { ...process.env, ...profile.environment },
+  })

@@ -9,6 +9,7 @@ import { DashboardView } from '../views/dashboard/DashboardView'
 import { PendingTransfersPanel } from '../views/install/PendingTransfersPanel'
 import { TargetChoiceDialog } from '../views/install/TargetChoiceDialog'
 import { UninstallDialog } from '../views/install/UninstallDialog'
+import { InstallListSetupCard } from '../views/install-list/InstallListSetupCard'
 import { LibraryView } from '../views/library/LibraryView'
 import { CatalogSourceNotice } from '../views/links/CatalogSourceNotice'
 import { PrivateLinkNotice } from '../views/links/PrivateLinkNotice'
@@ -54,6 +55,7 @@ export const HubApp = () => {
         <ErrorStrip />
         {(view === 'dashboard' || view === 'downloads') && <PendingTransfersPanel />}
         <PrivateLinkNotice />
+        {view !== 'settings' && view !== 'setup' && <InstallListSetupCard />}
         <ErrorBoundary
           key={view === 'review' ? 'catalog' : view}
           onFailure={(failure) => showNotice(`View failed: ${failure}`)}

@@ -9,6 +9,7 @@ import { watchSavedAddons } from '../actions/account/saved-addons'
 import { applyCatalog, catalogGeneration, loadCatalog } from '../actions/catalog/catalog-loading'
 import { receiveProgress } from '../actions/install/operations'
 import { loadRegistryAtStart } from '../actions/install/registry'
+import { watchInstallList } from '../actions/install-list/install-list'
 import { startLinkIntake } from '../actions/links/intake'
 import { watchReviewerChannel } from '../actions/review/channel'
 import { refreshDownloadCacheStatus, refreshInstallerCacheStatus } from '../actions/settings/cache-status'
@@ -67,6 +68,7 @@ export const startHub = (): (() => void) => {
   const firstStart = watchFirstStart()
   const savedAddons = watchSavedAddons()
   const reviewerChannel = watchReviewerChannel()
+  const installList = watchInstallList()
   const links = startLinkIntake(receiveEvents())
-  return endAll([language, updates, recovery, progress, firstStart, savedAddons, reviewerChannel, links])
+  return endAll([language, updates, recovery, progress, firstStart, savedAddons, reviewerChannel, installList, links])
 }

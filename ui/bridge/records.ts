@@ -255,24 +255,14 @@ export type QueueItem = {
   status: QueueItemStatus
   reasonCode?: Maybe<string>
   ownedByDevice: boolean
-  simulatorId?: Maybe<QueueSimulatorId>
-  targetToken?: Maybe<string>
-  completed?: Maybe<boolean>
-  leaseExpiresAt?: Maybe<string>
-  localTargetToken?: Maybe<string>
-  localTargets?: Maybe<QueueLocalTarget[]>
+  /** This PC's destinations, in the answer to a claim. */
+  localTargets: QueueLocalTarget[]
 }
 
 export type QueueState = {
-  device: {
-    isPrimary: boolean
-    hasOtherPrimary: boolean
-    simulatorId?: Maybe<QueueSimulatorId>
-    simulatorIds?: Maybe<QueueSimulatorId[]>
-  }
+  device: { isPrimary: boolean; hasOtherPrimary: boolean; simulatorIds: QueueSimulatorId[] }
   items: QueueItem[]
-  localTargetToken?: Maybe<string>
-  localTargets?: Maybe<QueueTarget[]>
+  localTargets: QueueTarget[]
   localSetupRequired: boolean
   localSelectionMissing: boolean
   localResumeIds: string[]

@@ -8,6 +8,7 @@ import type {
   HubAccountStatus,
   HubReleaseAnswer,
   InstallerCacheStatus,
+  QueueState,
   ReviewerCandidatesResult,
   SelectedTarget,
   SimulatorId,
@@ -164,6 +165,13 @@ export type HubState = {
   pairing: Pairing
   savedAddons: SavedAddons
 
+  /** It is known whether the wizard opens; the install list waits for that. */
+  firstStartDecided: boolean
+  installList: QueueState | null
+  listError: string
+  /** Items whose choice of simulators the user has postponed. */
+  deferredItemIds: readonly string[]
+
   /** The links that are being processed. */
   openingLinks: readonly string[]
   /** What became of the catalogue that the last link named. */
@@ -224,6 +232,11 @@ export const initialState = (): HubState => ({
   accountLoaded: false,
   pairing: noPairing,
   savedAddons: noSavedAddons,
+
+  firstStartDecided: false,
+  installList: null,
+  listError: '',
+  deferredItemIds: [],
 
   openingLinks: [],
   linkedCatalog: null,

@@ -1,16 +1,12 @@
 /** The one open choice of targets: callers wait for a promise, and the dialog answers it. */
 import { detectCommunityTargets } from '../../bridge/commands'
-import { isNativeRuntime } from '../../bridge/host'
-import type { SelectedTarget } from '../../bridge/records'
 import { Generation } from '../../lib/generation'
 import { errorText } from '../../lib/text-rules'
 import type { DestinationOption } from '../../rules/install/destinations'
 import { type ChoiceRequest, choiceOptions, enabledOptions, type TargetChoice } from '../../rules/install/target-choice'
-import { mayStart, setWork } from '../../state/busy'
+import { setWork } from '../../state/busy'
 import { hub } from '../../state/hub-state'
-import { clearNotice, showNotice } from '../../state/navigation'
 import { isRunStopped } from './run'
-import { saveTargetChoice } from './targets'
 
 const detection = new Generation()
 
@@ -70,16 +66,3 @@ export const chooseTargets = (request: Partial<ChoiceRequest>): Promise<Destinat
     setWork('targetChoice', true)
     runTargetDetection()
   })
-
-/** Asks for the simulators of future installs. Returns the first one chosen; throws when they cannot be stored. */
-export const askForSimulators = async (): Promise<SelectedTarget | undefined> => {
-  if (!isNativeRuntime() || !mayStart('chooseSimulators')) return undefined
-  clearNotice()
-  const targets = (await chooseTargets({ purpose: 'simulator-settings' }))?.map(({ target }) => target)
-  if (targets) saveTargetChoice(targets)
-  return targets?.[0]
-}
-
-/** The same, with a failure shown in the error strip. */
-export const chooseSimulators = (): Promise<SelectedTarget | undefined> =>
-  askForSimulators().catch((failure) => void showNotice(errorText(failure)))

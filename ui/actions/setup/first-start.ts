@@ -24,6 +24,7 @@ export const watchFirstStart = (): (() => void) => {
     if (state.view === 'dashboard' && (followsLink || !mayStart('setup'))) return
     end()
     if (state.view === 'dashboard' && shouldOpenSetupAtStart(readSetupProgress(), state)) openSetup()
+    hub.setState({ firstStartDecided: true })
   }
   end = hub.subscribe(decide)
   decide()

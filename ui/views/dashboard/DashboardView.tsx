@@ -1,7 +1,7 @@
 import './dashboard.css'
 import { CircleCheck } from 'lucide-react'
 import { type ReactNode, useMemo } from 'react'
-import { chooseSimulators } from '../../actions/install/target-choice'
+import { chooseSimulators } from '../../actions/install/simulator-choice'
 import { openCatalog, openLibrary } from '../../actions/library/browsing'
 import { isNativeRuntime } from '../../bridge/host'
 import { formatCount, formatShortDate } from '../../i18n/format'

@@ -1,5 +1,5 @@
 import { FolderOpen } from 'lucide-react'
-import { chooseSimulators } from '../../actions/install/target-choice'
+import { chooseSimulators } from '../../actions/install/simulator-choice'
 import { isNativeRuntime } from '../../bridge/host'
 import { translate } from '../../i18n/translate'
 import { selectedSimulatorIds } from '../../rules/install/targets'

@@ -5,13 +5,25 @@ import { Icon } from '../../widgets/Icon'
 type SettingProps = { title: string; note?: string; children: ReactNode }
 
 /** A panel with its subject on the left and its controls on the right. */
-export const Setting = ({ id, title, note, children }: SettingProps & { id?: string }) => {
+export const Setting = ({
+  id,
+  className = '',
+  title,
+  note,
+  badge,
+  children,
+}: SettingProps & { id?: string; className?: string; badge?: string }) => {
   const titleId = useId()
   return (
-    <section className="setting panel" id={id} aria-labelledby={titleId}>
+    <section className={`setting panel ${className}`} id={id} aria-labelledby={titleId}>
       <header>
         <h2 id={titleId}>{title}</h2>
         {note && <p className="note">{note}</p>}
+        {badge && (
+          <span className="badge moving" role="status">
+            {badge}
+          </span>
+        )}
       </header>
       <div>{children}</div>
     </section>

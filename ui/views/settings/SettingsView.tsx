@@ -8,6 +8,7 @@ import { every } from '../../lib/ticker'
 import { type SettingsSection, useHub } from '../../state/hub-state'
 import { Tabs } from '../../widgets/Tabs'
 import { AccountSettingsPanel } from '../account/AccountSettingsPanel'
+import { InstallListPanel } from '../install-list/InstallListPanel'
 import { DiskSpace } from './DiskSpace'
 import { InstallationSettings } from './InstallationSettings'
 import { AppearanceSettings, LanguageSettings } from './InterfaceSettings'
@@ -32,7 +33,12 @@ const HubVersion = () => (
 )
 
 const panels: Record<SettingsSection, () => ReactNode> = {
-  installations: InstallationSettings,
+  installations: () => (
+    <>
+      <InstallationSettings />
+      <InstallListPanel />
+    </>
+  ),
   account: AccountSettingsPanel,
   interface: () => (
     <>

@@ -10,7 +10,7 @@ import {
 } from 'lucide-react'
 import { type ComponentProps, type ComponentType, type ReactNode, useState } from 'react'
 import { abandonPairing, reopenPairingPage, startPairing } from '../../actions/account/pairing'
-import { askForSimulators } from '../../actions/install/target-choice'
+import { askForSimulators } from '../../actions/install/simulator-choice'
 import { finishSetup, goToSetupStep } from '../../actions/setup/wizard'
 import { translate } from '../../i18n/translate'
 import { isConnected } from '../../rules/account/identity'

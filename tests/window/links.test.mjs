@@ -1,0 +1,93 @@
+// Links from the maker's site, given to the real program as a desktop would give them.
+import assert from 'node:assert/strict'
+import { afterEach, beforeEach, test } from 'node:test'
+import { control, eventually, keys, makeProfile, openWindow, settings } from '../window.mjs'
+import { operationsEnded, packagesIn } from './installing.mjs'
+import { chooseSimulator, goTo, sendLink, siteLink } from './steps.mjs'
+
+let profile, hub
+beforeEach(async () => {
+  profile = makeProfile()
+  hub = await openWindow({ profile, settings: settings() })
+  await chooseSimulator(hub)
+  await control('DELETE', '/log')
+})
+afterEach(async () => {
+  await hub.close()
+  await control('DELETE', '/switches')
+  profile.remove()
+})
+
+const requests = async (method, path) =>
+  (await control('GET', '/log')).filter((entry) => entry.method === method && entry.path?.startsWith(path)).length
+const acknowledgements = () => requests('POST', '/api/hub-links/')
+const installed = (count) => eventually(() => packagesIn(profile).filter((name) => name[0] !== '.').length === count)
+const idle = () => hub.until(() => document.querySelector('.running-card') === null)
+
+test('a direct link installs once for each click, in a closed Hub too, and never after a reload', async () => {
+  const [first, second] = [await siteLink('Sterne 600'), await siteLink('Altiport de Valbrune')]
+  await hub.close()
+  hub = await openWindow({ profile, args: [first] })
+  await sendLink(profile, second)
+  await installed(2)
+  await idle()
+  assert.deepEqual([await acknowledgements(), await requests('GET', '/packages/')], [2, 2])
+
+  await sendLink(profile, `talvena-hub://uninstall?addonId=${new URL(second).searchParams.get('addonId')}`)
+  await hub.see('Désinstallation demandée', '.dock')
+  assert.equal(packagesIn(profile).length, 2)
+  await hub.click('.dock .button.primary')
+  await hub.see('Altiport de Valbrune', '.uninstall-dialog')
+  await hub.press(keys.tab + keys.enter)
+  await installed(1)
+  await hub.see('Désinstallation terminée')
+  await sendLink(profile, second)
+  await installed(2)
+  await idle()
+
+  await hub.reload()
+  await goTo(hub, 'Catalogue')
+  await hub.see('Sterne 600', '.addon-list')
+  assert.equal(await acknowledgements(), 3)
+})
+
+test('any other form waits on the sheet until it is confirmed, also when its acknowledgement stays silent', async () => {
+  await control('POST', '/switches', { method: 'POST', path: '/api/hub-links/*', headDelay: 60_000 })
+  await sendLink(profile, await siteLink('Sterne 600', { intent: 'update' }))
+  await hub.click('.dock .button.primary')
+  await hub.see('L’installation demandée n’existe pas ou la cible est ambiguë.', '.strip')
+  await hub.see('Mise à jour demandée', '.dock')
+
+  await sendLink(profile, await siteLink('Sterne 600', { source: 'elsewhere', ackUrl: 'https://evil.example/ack' }))
+  await hub.see('Installation demandée', '.dock')
+  assert.deepEqual(packagesIn(profile), [])
+  await hub.tabTo('Confirmer l’installation')
+  await hub.press(keys.enter)
+  await installed(1)
+  assert.ok(!JSON.stringify(await control('GET', '/log')).includes('evil.example'))
+})
+
+test('a hostile link installs nothing, and says why', async () => {
+  const other = new URL(await siteLink('Altiport de Valbrune')).searchParams
+  const cases = [
+    [{ addonVersionId: other.get('addonVersionId') }, 'La version signée ciblée par ce lien ne correspond plus'],
+    [{ publicationId: other.get('publicationId') }, 'La publication signée ciblée par ce lien ne correspond plus'],
+    [{ catalogVersion: '<b>bold</b>' }, 'ciblée par ce lien (<b>bold</b>) ne correspond pas'],
+    [{ publicationId: 'NO-UUID' }, 'Lien Talvena Hub non reconnu.'],
+    [{ catalogUrl: 'https://evil.example/api/catalog-index.json' }, 'Le catalogue lié n’a pas pu être chargé.'],
+  ]
+  for (const [changes, reason] of cases) {
+    await sendLink(profile, await siteLink('Sterne 600', changes))
+    await hub.see(reason, '.strip')
+  }
+  await goTo(hub, 'Catalogue')
+  await hub.choose('Actualiser le catalogue')
+  await hub.see('Sterne 600', '.addon-list')
+
+  const revoked = await siteLink('Compas')
+  await control('DELETE', `/catalog/publications/${new URL(revoked).searchParams.get('publicationId')}`)
+  await sendLink(profile, revoked)
+  await hub.see('Aucune installation n’a été lancée.', '.strip')
+  await operationsEnded(hub, 5, 'error')
+  assert.deepEqual(packagesIn(profile), [])
+})

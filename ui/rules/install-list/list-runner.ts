@@ -1,0 +1,200 @@
+/** One item of the install list, from its preview to the final report. The context does all that has an effect. */
+import type { installQueueBridge } from '../../bridge/commands'
+import type { CommunityTarget, QueueItem, QueueItemStatus, QueueTarget } from '../../bridge/records'
+import { every } from '../../lib/ticker'
+import type { CatalogAddon } from '../catalog/addon'
+import type { PlanTotals } from '../install/batch-plan'
+import type { InstallRoot } from '../install/destinations'
+import { fromQueueSimulator, isInProgress, queueReasonFromError } from './list-state'
+
+export type RunTotals = PlanTotals & { reasonCode?: string }
+
+export type RunnerContext = {
+  queue: Pick<typeof installQueueBridge, 'preview' | 'claim' | 'check' | 'status'>
+  /** The queued version from a fresh catalogue, with its publication; undefined when it is no longer offered. */
+  loadAddon: () => Promise<CatalogAddon | undefined>
+  /** Some of the given destinations; undefined when the user postpones the item. */
+  confirmTargets: (addon: CatalogAddon, targets: readonly QueueTarget[]) => Promise<readonly QueueTarget[] | undefined>
+  candidates: () => Promise<CommunityTarget[]>
+  /** Undefined when the folder cannot take the add-on; the user has been told why. */
+  select: (addon: CatalogAddon, folder: CommunityTarget) => InstallRoot | undefined
+  /** Calls `onInstalling` once the download is over. */
+  execute: (root: InstallRoot, onInstalling: () => void) => Promise<RunTotals>
+  isCurrent: () => boolean
+  cancel: () => void
+}
+
+export type RunEnd = 'deferred' | 'waiting-simulator' | undefined
+type Outcome = [status: QueueItemStatus, reasonCode?: string]
+
+const heartbeatMs = 30_000
+
+/** A report that failed is not followed by another one. */
+class ReportFailure extends Error {}
+
+/** Reports the item's phase, which keeps its lease alive. Reports never overlap; a lost lease cancels the install. */
+class Lease {
+  isLost = false
+  private phase: 'downloading' | 'installing'
+  private reports: Promise<unknown> = Promise.resolve()
+  private stopTimer = () => {}
+
+  constructor(
+    private readonly claim: QueueItem,
+    private readonly context: RunnerContext,
+  ) {
+    this.phase = claim.status === 'installing' ? 'installing' : 'downloading'
+  }
+
+  report = (...[status, reasonCode]: Outcome): Promise<QueueItem> =>
+    this.context.queue.status(this.claim.id, status, reasonCode).catch((cause) => {
+      throw new ReportFailure('The status report failed.', { cause })
+    })
+
+  /** False when the service has the item in another state, or the run is over. */
+  private reportPhase = async () => (await this.report(this.phase)).status === this.phase && this.context.isCurrent()
+
+  private beat = (): void => {
+    this.reports = this.reports.then(async () => {
+      if (this.isLost) return
+      const { phase } = this // the answer is to this report, even if the phase moves on meanwhile
+      const answer = this.context.isCurrent() ? await this.report(phase).catch(() => undefined) : undefined
+      if (answer?.status === phase) return
+      this.isLost = true
+      this.stopTimer()
+      this.context.cancel()
+    })
+  }
+
+  start = async (): Promise<boolean> => {
+    if (!(await this.reportPhase())) return false
+    this.stopTimer = every(heartbeatMs, this.beat)
+    return true
+  }
+
+  beginInstalling = (): void => {
+    if (this.phase === 'installing') return
+    this.phase = 'installing'
+    this.beat()
+  }
+
+  /** "completed" must follow "installing". */
+  ensureInstalling = async (): Promise<boolean> => {
+    if (this.phase === 'installing') return true
+    this.phase = 'installing'
+    return this.reportPhase()
+  }
+
+  end = async (): Promise<void> => {
+    this.stopTimer()
+    await this.reports
+  }
+}
+
+/** The claim's destinations that still lack the add-on, or the reason code why one cannot be served. */
+const findRoots = async (
+  claim: QueueItem,
+  addon: CatalogAddon,
+  context: RunnerContext,
+): Promise<InstallRoot[] | string> => {
+  if (claim.localTargets.length === 0) return 'target_unavailable'
+  const detected = await context.candidates()
+  const roots: InstallRoot[] = []
+  for (const { simulatorId, targetToken } of claim.localTargets) {
+    const [folder, second] = detected.filter(
+      (found) =>
+        found.exists && found.targetToken === targetToken && found.simulatorId === fromQueueSimulator(simulatorId),
+    )
+    if (!folder || second) return 'target_unavailable'
+    if (await context.queue.check(claim.id, targetToken)) continue
+    const root = context.select(addon, folder)
+    if (!root) return 'installation_failed'
+    roots.push(root)
+  }
+  return roots
+}
+
+const installRoots = async (id: string, roots: readonly InstallRoot[], lease: Lease, context: RunnerContext) => {
+  let totals: RunTotals = { completed: 0, failed: 0, cancelled: false }
+  for (const root of roots) {
+    if (lease.isLost || !context.isCurrent()) return { ...totals, cancelled: true }
+    const last = await context.execute(root, lease.beginInstalling)
+    totals = { ...last, completed: totals.completed + last.completed }
+    if (totals.cancelled || totals.failed > 0) break
+    if (!lease.isLost && !(await context.queue.check(id, root.target.targetToken))) return { ...totals, failed: 1 }
+  }
+  return totals
+}
+
+/** Undefined when there is nothing left to report. */
+const outcomeOf = async (
+  id: string,
+  totals: RunTotals,
+  lease: Lease,
+  { queue }: RunnerContext,
+): Promise<Outcome | undefined> => {
+  const failure: Outcome = ['blocked', totals.reasonCode ?? 'installation_failed']
+  if (lease.isLost) return totals.failed > 0 ? failure : totals.cancelled ? ['blocked', 'lease_expired'] : undefined
+  const isWholeAllTheSame = async () =>
+    totals.completed > 0 && totals.failed === 0 && queue.check(id).catch(() => false)
+  if (totals.cancelled && !(await isWholeAllTheSame())) return ['cancelled', 'cancelled_by_user']
+  if (totals.failed > 0) return failure
+  return (await lease.ensureInstalling()) ? ['completed'] : undefined
+}
+
+const workOnClaim = async (
+  claim: QueueItem,
+  loadAddon: RunnerContext['loadAddon'],
+  context: RunnerContext,
+): Promise<RunEnd> => {
+  const lease = new Lease(claim, context)
+  let hasStarted = false
+  const work = async (): Promise<Outcome | undefined> => {
+    if (await context.queue.check(claim.id))
+      return claim.status !== 'downloading' || (await lease.ensureInstalling()) ? ['completed'] : undefined
+    const addon = await loadAddon()
+    const roots = addon ? await findRoots(claim, addon, context) : 'addon_unavailable'
+    if (typeof roots === 'string') return ['blocked', roots]
+    if (!(await lease.start())) return undefined
+    hasStarted = true
+    const totals = await installRoots(claim.id, roots, lease, context)
+    await lease.end()
+    return context.isCurrent() ? outcomeOf(claim.id, totals, lease, context) : undefined
+  }
+
+  let outcome: Outcome | undefined
+  try {
+    outcome = await work()
+  } catch (failure) {
+    await lease.end()
+    if (failure instanceof ReportFailure) throw failure
+    outcome = ['blocked', queueReasonFromError(failure)]
+    if (outcome[1] === 'simulator_running' && !hasStarted) return 'waiting-simulator'
+  }
+  if (outcome && context.isCurrent()) await lease.report(...outcome)
+  return undefined
+}
+
+/** A failure before the claim leaves the item as it is, and goes to the caller; so does a failed report. */
+export const runInstallListItem = async ({ id }: QueueItem, context: RunnerContext): Promise<RunEnd> => {
+  let loading: ReturnType<RunnerContext['loadAddon']> | undefined
+  const loadAddon = () => (loading ??= context.loadAddon())
+  let claim: QueueItem
+  try {
+    const { targets, resumed, requiresConfirmation } = await context.queue.preview(id)
+    let tokens: string[] | null = null
+    if (requiresConfirmation && !resumed) {
+      const addon = await loadAddon()
+      if (!addon) throw new Error('The queued publication is no longer available.')
+      const confirmed = await context.confirmTargets(addon, targets)
+      if (!confirmed) return 'deferred'
+      tokens = confirmed.map(({ targetToken }) => targetToken) // the native side checks them against its own
+    }
+    if (!context.isCurrent()) return undefined
+    claim = await context.queue.claim(id, tokens)
+  } catch (failure) {
+    if (queueReasonFromError(failure) === 'simulator_running') return 'waiting-simulator'
+    throw failure
+  }
+  return isInProgress(claim) ? workOnClaim(claim, loadAddon, context) : undefined
+}

@@ -1,0 +1,65 @@
+/** Whether this PC may work on the account's install list, and on which item. */
+import type {
+  QueueItem,
+  QueueSimulatorId,
+  QueueState,
+  QueueTarget,
+  SelectedTarget,
+  SimulatorId,
+} from '../../bridge/records'
+import { errorText } from '../../lib/text-rules'
+import type { CatalogAddon } from '../catalog/addon'
+
+export const toQueueTarget = ({ simulatorId, targetToken }: SelectedTarget): QueueTarget => ({
+  simulatorId: simulatorId === 'msfs-2024' ? 'msfs2024' : 'msfs2020',
+  targetToken,
+})
+
+export const fromQueueSimulator = (id: QueueSimulatorId): SimulatorId => (id === 'msfs2024' ? 'msfs-2024' : 'msfs-2020')
+
+export const isSameDestination = (a: QueueTarget, b: QueueTarget): boolean =>
+  a.simulatorId === b.simulatorId && a.targetToken === b.targetToken
+
+/** Equal for the same destinations in any order. */
+export const destinationsKey = (targets: readonly QueueTarget[]): string =>
+  JSON.stringify(targets.map(({ simulatorId, targetToken }) => `${simulatorId}:${targetToken}`).sort())
+
+export const isInProgress = ({ status }: QueueItem): boolean =>
+  ['claimed', 'downloading', 'installing'].includes(status)
+
+export const installListReady = ({ device, localTargets, localResumeIds }: QueueState, item?: QueueItem): boolean =>
+  device.isPrimary && (localTargets.length > 0 || (item ? localResumeIds.includes(item.id) : localResumeIds.length > 0))
+
+export const installListSetupNeeded = ({ device, localSetupRequired, localTargets }: QueueState): boolean =>
+  !device.hasOtherPrimary && localSetupRequired && localTargets.length === 0
+
+export const isHandledElsewhere = ({ device }: QueueState): boolean => device.hasOtherPrimary && !device.isPrimary
+
+/** What this PC has begun comes first. */
+export const nextInstallListItem = (items: readonly QueueItem[]): QueueItem | undefined =>
+  items.find((item) => item.ownedByDevice && isInProgress(item)) ??
+  items.find((item) => item.ownedByDevice && item.status === 'pending' && item.reasonCode === 'lease_expired') ??
+  items.findLast(({ status }) => status === 'pending')
+
+export const findQueuedAddon = (addons: readonly CatalogAddon[], item: QueueItem): CatalogAddon | undefined =>
+  addons.find(
+    ({ id, creatorAddonVersionId, creatorPublicationId }) =>
+      id === item.addonId &&
+      creatorAddonVersionId === item.addonVersionId &&
+      creatorPublicationId === item.publicationId,
+  )
+
+const reasonRules: [RegExp, string][] = [
+  [
+    /public download ticket|download broker|download ticket unavailable|download policy|hub-clock-out-of-sync|hub-download-ticket-/i,
+    'download_failed',
+  ],
+  [/insufficient|espace/i, 'insufficient_space'],
+  [/conflict|conflit/i, 'conflict_detected'],
+  [/simulator_running/i, 'simulator_running'],
+  [/target|destination/i, 'target_unavailable'],
+  [/publication|catalog/i, 'addon_unavailable'],
+]
+
+export const queueReasonFromError = (failure: unknown): string =>
+  reasonRules.find(([words]) => words.test(errorText(failure)))?.[1] ?? 'installation_failed'
