@@ -15,6 +15,7 @@ const cache = { path: '', exists: false, totalBytes: 0, maxBytes: 0 }
 
 const nativeSide = (answers: Record<string, unknown> = {}) =>
   fakeNative({
+    check_verified_hub_update: { status: 'ready', message: '', currentVersion: '1.0.12', updateAvailable: false },
     get_installed_addons: [],
     get_hub_account_status: connected,
     get_download_cache_status: cache,

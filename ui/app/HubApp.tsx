@@ -16,6 +16,7 @@ import { PrivateLinkNotice } from '../views/links/PrivateLinkNotice'
 import { CatalogChannels } from '../views/review/CatalogChannels'
 import { SettingsView } from '../views/settings/SettingsView'
 import { SetupView } from '../views/setup/SetupView'
+import { HubUpdateNotice } from '../views/update/HubUpdateNotice'
 import { ConfirmDialog } from '../widgets/ConfirmDialog'
 import { ErrorBoundary } from '../widgets/ErrorBoundary'
 import { ErrorStrip } from './ErrorStrip'
@@ -67,6 +68,7 @@ export const HubApp = () => {
       <UninstallDialog />
       <TargetChoiceDialog />
       <ActivityDrawer />
+      <HubUpdateNotice />
       <SuccessToasts />
     </div>
   )

@@ -15,15 +15,8 @@ export class HubNativeError extends Error {
 
 export const runtimeRequired = (message: string) => new HubNativeError(message, 'native_runtime_required')
 
-/** What the native side answers for a command that it knows but cannot do yet. */
-const notBuiltYet = 'This command is not built yet.'
-export const isNotBuiltYet = (failure: unknown): boolean =>
-  failure instanceof HubNativeError && failure.code === 'not_built_yet'
-
 const nativeError = (message: string, code: unknown): HubNativeError =>
-  message === notBuiltYet
-    ? new HubNativeError(translate('Cette fonction arrivera dans une prochaine version du Hub.'), 'not_built_yet')
-    : new HubNativeError(linuxWording(message) ?? message, typeof code === 'string' ? code : undefined)
+  new HubNativeError(linuxWording(message) ?? message, typeof code === 'string' ? code : undefined)
 
 export const toHubNativeError = (failure: unknown): Error => {
   if (typeof failure === 'object' && failure !== null) {

@@ -6,7 +6,6 @@ import type {
   CommunityScanReport,
   DownloadCacheStatus,
   HubAccountStatus,
-  HubReleaseAnswer,
   InstallerCacheStatus,
   QueueState,
   ReviewerCandidatesResult,
@@ -31,6 +30,7 @@ import type { LinkDiagnostic } from '../rules/links/link-diagnostic'
 import type { DeepLinkRequest } from '../rules/links/parse-link'
 import type { PrivateLinkNotice } from '../rules/links/private-link'
 import type { CandidateResult } from '../rules/review/candidates'
+import type { HubReleaseStatus } from '../rules/update/release-status'
 
 export type View = 'setup' | 'dashboard' | 'library' | 'catalog' | 'review' | 'downloads' | 'settings'
 export type SettingsSection = 'installations' | 'account' | 'interface' | 'application' | 'support'
@@ -59,21 +59,6 @@ export type CommunityScan = {
   ownerTargetToken: string
   /** The other Community folder of the same MSFS 2024. */
   otherTarget?: SelectedTarget
-}
-
-export type HubReleaseStatus = Partial<Omit<HubReleaseAnswer, 'status'>> & {
-  status: 'loading' | 'ready' | 'unavailable'
-  currentVersion: string
-  message: string
-  updateAvailable: boolean
-  /** The installer on this PC. */
-  integrityCheck?: {
-    status: 'checking' | 'verified' | 'unavailable'
-    message: string
-    downloadedBytes?: number
-    cachePath?: string
-    sha256?: string
-  }
 }
 
 export type SavedAddons = {
@@ -190,6 +175,10 @@ export type HubState = {
   candidateFocus: { candidateId: string; revision: number }
 
   hubRelease: HubReleaseStatus
+  /** The notice shows after a check that the user asked for, and for an update other than the dismissed one. */
+  updateNotice: { isManual: boolean; dismissedVersion: string }
+  /** Automatic checks that are already in the activity. */
+  seenReleaseOutcomes: readonly string[]
   downloadCache: DownloadCacheStatus
   installerCache: InstallerCacheStatus
 }
@@ -257,6 +246,8 @@ export const initialState = (): HubState => ({
     message: 'Recherche des mises à jour du Hub.',
     updateAvailable: false,
   },
+  updateNotice: { isManual: false, dismissedVersion: '' },
+  seenReleaseOutcomes: [],
   downloadCache: unknownDownloadCache('Cache non inspecte.'),
   installerCache: unknownInstallerCache('Cache installeur non inspecte.'),
 })

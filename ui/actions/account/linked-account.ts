@@ -7,12 +7,16 @@ import { noPairing } from '../../rules/account/pairing'
 import { during, mayStart } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { showNotice } from '../../state/navigation'
+import { runInstallListPass } from '../install-list/install-list'
+import { refreshReviewerChannel } from '../review/channel'
 import { pairingGeneration, syncInstallations } from './account-state'
 
 export const syncAccount = async (): Promise<void> => {
   const { hubAccount, work } = hub.getState()
   if (work.has('accountSync') || work.has('account') || !isConnected(hubAccount)) return
-  await during(['accountSync'], () => syncInstallations('startup'))
+  await during(['accountSync'], () =>
+    Promise.allSettled([syncInstallations('startup'), refreshReviewerChannel(), runInstallListPass()]),
+  )
 }
 
 /** Revokes this PC; call it after the user has confirmed. No file operation can start meanwhile. */

@@ -13,7 +13,7 @@ import { errorText } from '../../lib/text-rules'
 import { during, guardHubFileChange, mayStart } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
 import { clearNotice, showNotice } from '../../state/navigation'
-import { addOperation } from '../install/operations'
+import { recordReleaseStep } from '../update/release-record'
 
 // Each moves with every read and clearing of its cache, so that a slow read cannot overwrite a newer answer.
 const downloadStatus = new Generation()
@@ -60,14 +60,13 @@ type InstallerClearing = { id: string; done: string; failed: string }
 
 /** Clearing update files is also recorded in the activity. */
 const clearInstallers = async (clear: () => Promise<InstallerCacheStatus>, { id, done, failed }: InstallerClearing) => {
-  const record = { addonId: 'hub-release', addonName: 'Talvena Hub', action: 'release', progress: 100 } as const
   try {
     const installerCache = await clear()
     hub.setState({ installerCache })
-    addOperation({ ...record, id: `${id}-${Date.now()}`, status: 'done', message: done, detail: installerCache.path })
+    recordReleaseStep(id, { status: 'done', message: done, detail: installerCache.path })
   } catch (failure) {
     const detail = errorText(failure) || translate('erreur inconnue')
-    addOperation({ ...record, id: `${id}-error-${Date.now()}`, status: 'error', message: failed, detail })
+    recordReleaseStep(`${id}-error`, { status: 'error', message: failed, detail })
     throw failure
   }
 }

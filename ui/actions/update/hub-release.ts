@@ -1,39 +1,183 @@
-import { checkHubUpdate } from '../../bridge/commands'
-import { isNotBuiltYet } from '../../bridge/errors'
+/** The Hub's own update: looking for it, downloading it, and handing over to its installer. */
+import {
+  checkHubUpdate,
+  inspectHubUpdate,
+  launchHubUpdate,
+  prepareHubUpdate,
+  subscribeInstallProgress,
+} from '../../bridge/commands'
+import { isNativeRuntime } from '../../bridge/host'
+import type { InstallProgressEvent } from '../../bridge/records'
+import { formatFileSize } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
 import { hubVersion, webOrigin } from '../../lib/settings'
-import { mayStart, setWork } from '../../state/busy'
-import { type HubReleaseStatus, type HubState, hub } from '../../state/hub-state'
+import { errorText } from '../../lib/text-rules'
+import {
+  clampPercent,
+  describeUpdateStatus,
+  type HubReleaseStatus,
+  type IntegrityCheck,
+  isSameRelease,
+  outcomeKey,
+  readyInstaller,
+  releaseDetail,
+  verifiedIntegrity,
+  withIntegrity,
+} from '../../rules/update/release-status'
+import { during, guardHubFileChange, mayStart, setWork } from '../../state/busy'
+import { type HubState, hub } from '../../state/hub-state'
+import { showNotice } from '../../state/navigation'
+import { startOperation } from '../install/operations'
+import { refreshInstallerCacheStatus } from '../settings/cache-status'
+import { recordReleaseStep, releaseRecord } from './release-record'
 
 const updateManifestUrl = `${webOrigin}/media/talvena-hub/updates/production.json`
 
-const unavailable = (failure: unknown): HubReleaseStatus => ({
+const unavailable = (): HubReleaseStatus => ({
   status: 'unavailable',
   checkedAt: new Date().toISOString(),
   currentVersion: hubVersion,
-  url: isNotBuiltYet(failure) ? undefined : updateManifestUrl,
+  url: updateManifestUrl,
   message: 'La vérification des mises à jour est momentanément indisponible. Votre version actuelle reste utilisable.',
   updateAvailable: false,
 })
 
-export const checkForHubUpdate = async (): Promise<void> => {
-  if (!mayStart('releaseCheck')) return
-  setWork('releaseCheck', true)
-  const hubRelease = await checkHubUpdate().catch(unavailable)
-  setWork('releaseCheck', false)
-  hub.setState({ hubRelease })
+/** An installer that was downloaded earlier can be launched at once. */
+const inspectCachedInstaller = async (status: HubReleaseStatus): Promise<HubReleaseStatus> => {
+  if (status.status !== 'ready' || !status.platform || !status.updateAvailable) return status
+  try {
+    const prepared = await inspectHubUpdate()
+    const integrity = prepared && verifiedIntegrity(prepared, status)
+    return integrity ? withIntegrity(status, integrity) : status
+  } catch {
+    const message = translate('L’installation de cette version depuis le Hub est indisponible pour le moment.')
+    return withIntegrity(status, { status: 'unavailable', message })
+  }
 }
 
-export const describeUpdateStatus = (status: HubReleaseStatus, checking: boolean): string => {
-  if (checking || status.status === 'loading') return translate('Recherche des mises à jour…')
-  if (status.status !== 'ready') {
-    return status.url
-      ? translate('Vérification indisponible. Réessayez plus tard.')
-      : translate('Les mises à jour automatiques ne sont pas configurées pour cette version.')
+const recordReleaseCheck = (status: HubReleaseStatus, reason: 'manual' | 'auto'): void => {
+  if (reason === 'auto') {
+    const { seenReleaseOutcomes } = hub.getState()
+    if (seenReleaseOutcomes.includes(outcomeKey(status))) return
+    hub.setState({ seenReleaseOutcomes: [...seenReleaseOutcomes, outcomeKey(status)] })
   }
-  return status.updateAvailable
-    ? translate`Version ${status.release?.version ?? 'plus récente'} disponible`
-    : translate`Talvena Hub ${status.currentVersion} est à jour`
+  recordReleaseStep(`release-${reason}`, {
+    status: status.status === 'ready' ? 'done' : 'error',
+    message: status.message,
+    detail: releaseDetail(status),
+    notifyOnSuccess: reason === 'manual',
+  })
+}
+
+const runUpdateCheck = async (reason: 'manual' | 'auto'): Promise<void> => {
+  if (!mayStart('releaseCheck')) return
+  if (reason === 'manual') hub.setState({ updateNotice: { isManual: true, dismissedVersion: '' } })
+  await during(['releaseCheck'], async () => {
+    const hubRelease = await inspectCachedInstaller(await checkHubUpdate().catch(unavailable))
+    hub.setState({ hubRelease })
+    recordReleaseCheck(hubRelease, reason)
+  })
+}
+
+export const checkForHubUpdate = (): Promise<void> => runUpdateCheck('auto')
+
+/** The user asked: the notice tells the outcome, whatever it is. */
+export const refreshHubRelease = (): Promise<void> => runUpdateCheck('manual')
+
+export const hideUpdateNotice = (): void =>
+  hub.setState(({ hubRelease }) => ({
+    updateNotice: { isManual: false, dismissedVersion: hubRelease.release?.version ?? '' },
+  }))
+
+const offerAgain = (): void =>
+  hub.setState(({ updateNotice }) => ({ updateNotice: { ...updateNotice, dismissedVersion: '' } }))
+
+const setIntegrity = (started: HubReleaseStatus, integrity: IntegrityCheck): void =>
+  hub.setState(({ hubRelease }) =>
+    isSameRelease(hubRelease, started) ? { hubRelease: withIntegrity(hubRelease, integrity) } : {},
+  )
+
+const integrityOfProgress = (event: InstallProgressEvent): IntegrityCheck => ({
+  status: event.stage === 'cancelled' ? 'unavailable' : 'checking',
+  downloadedBytes: event.bytesProcessed ?? undefined,
+  totalBytes: event.totalBytes ?? undefined,
+  progress: clampPercent(event.progress),
+  message: event.message,
+})
+
+const prepareInstaller = async (operationId: string, started: HubReleaseStatus): Promise<IntegrityCheck> => {
+  const unsubscribe = subscribeInstallProgress((event) => {
+    if (event.operationId === operationId) setIntegrity(started, integrityOfProgress(event))
+  })
+  const prepared = await prepareHubUpdate(operationId).finally(unsubscribe)
+  if (!prepared) throw new Error(translate('Le Hub n’a pas confirmé la préparation de l’installeur.'))
+  const integrity = verifiedIntegrity(prepared, started)
+  if (!integrity) throw new Error(translate('La version disponible a changé. Recherchez de nouveau la mise à jour.'))
+  return integrity
+}
+
+export const downloadHubUpdate = async (): Promise<void> => {
+  if (guardHubFileChange()) return
+  if (!isNativeRuntime())
+    return showNotice(translate('La préparation de l’installeur nécessite l’application Talvena Hub pour Windows.'))
+  const started = hub.getState().hubRelease
+  const { platform } = started
+  if (!platform) {
+    const message = translate("Aucun installeur Hub n'est disponible a verifier.")
+    return recordReleaseStep('release-integrity-missing', { status: 'error', message, detail: releaseDetail(started) })
+  }
+  await during(['releasePreparation'], async () => {
+    offerAgain()
+    const record = releaseRecord('release-integrity')
+    const operation = startOperation({
+      ...record,
+      canCancel: true,
+      message: translate('Téléchargement de la mise à jour du Hub.'),
+      detail: `${platform.fileName} - ${formatFileSize(platform.sizeBytes)}`,
+    })
+    const end = (status: 'done' | 'error' | 'cancelled', integrity: IntegrityCheck) => {
+      setIntegrity(started, integrity)
+      operation.finish(status, integrity.message, releaseDetail(withIntegrity(started, integrity)))
+    }
+    try {
+      end('done', await prepareInstaller(record.id, started))
+      offerAgain()
+    } catch (failure) {
+      const text = errorText(failure) || translate('erreur inconnue')
+      const isCancelled = /cancel/i.test(text)
+      const message = isCancelled ? 'Preparation installeur annulee.' : `Verification installeur echouee (${text}).`
+      end(isCancelled ? 'cancelled' : 'error', { status: 'unavailable', progress: 100, message })
+    }
+  })
+  refreshInstallerCacheStatus()
+}
+
+/** On success the native side closes the Hub; until then nothing else may start. */
+export const installHubUpdate = async (): Promise<void> => {
+  if (guardHubFileChange()) return
+  const { hubRelease } = hub.getState()
+  const installer = readyInstaller(hubRelease)
+  if (!installer) {
+    const message = translate("Aucun installeur Hub verifie n'est pret a lancer.")
+    return recordReleaseStep('release-launch-missing', { status: 'error', message, detail: releaseDetail(hubRelease) })
+  }
+  setWork('releaseInstallation', true)
+  offerAgain()
+  try {
+    await launchHubUpdate()
+    const message = translate('Installation de la mise à jour et redémarrage du Hub.')
+    recordReleaseStep('release-launch', { status: 'done', message, detail: installer })
+  } catch (failure) {
+    setWork('releaseInstallation', false)
+    recordReleaseStep('release-launch-error', {
+      status: 'error',
+      message: "Lancement de l'installeur Hub impossible.",
+      detail: errorText(failure) || translate('erreur inconnue'),
+    })
+    showNotice(
+      translate('La mise à jour n’a pas pu démarrer. Le Hub reste ouvert ; relancez la recherche de mise à jour.'),
+    )
+  }
 }
 
 export const updateStatusLine = ({ hubRelease, work }: HubState): string => {

@@ -6,8 +6,6 @@ export default {
   'Ouvrez l’application Talvena Hub pour connecter votre compte et gérer les installations.':
     'Open the Talvena Hub application to connect your account and manage installations.',
   "L'opération native n'a pas pu être terminée.": 'The native operation could not be completed.',
-  'Cette fonction arrivera dans une prochaine version du Hub.':
-    'This feature will come with a later version of the Hub.',
   'L’ouverture des liens externes est disponible dans l’application Talvena Hub.':
     'External links can be opened in the Talvena Hub application.',
   'Ouvrez Talvena Hub sur Windows pour vérifier le catalogue.': 'Open Talvena Hub on Windows to verify the catalogue.',

@@ -8,6 +8,7 @@ import { Fold } from '../../widgets/Fold'
 import { Notice } from '../../widgets/Notice'
 import { DownloadPlanPanel } from '../install/DownloadPlanPanel'
 import { LinkedAccount } from './LinkedAccount'
+import { PrivateChannelWarning } from './PrivateChannelWarning'
 import { SignIn } from './SignIn'
 
 const AccountPlan = () => {
@@ -39,19 +40,22 @@ export const AccountSettingsPanel = () => {
     if (document.activeElement === document.body) panel.current?.focus({ preventScroll: true })
   }, [account, authorization])
   return (
-    <section ref={panel} tabIndex={-1} className="account panel" aria-labelledby={titleId}>
-      {isConnected(account) ? (
-        <LinkedAccount titleId={titleId} plan={<AccountPlan />} />
-      ) : (
-        <>
-          <SignIn titleId={titleId} />
-          {account.downloadPolicyEnabled && (
-            <Fold title={translate('Téléchargements sans compte')}>
-              <AccountPlan />
-            </Fold>
-          )}
-        </>
-      )}
-    </section>
+    <>
+      <section ref={panel} tabIndex={-1} className="account panel" aria-labelledby={titleId}>
+        {isConnected(account) ? (
+          <LinkedAccount titleId={titleId} plan={<AccountPlan />} />
+        ) : (
+          <>
+            <SignIn titleId={titleId} />
+            {account.downloadPolicyEnabled && (
+              <Fold title={translate('Téléchargements sans compte')}>
+                <AccountPlan />
+              </Fold>
+            )}
+          </>
+        )}
+      </section>
+      {isConnected(account) && <PrivateChannelWarning />}
+    </>
   )
 }

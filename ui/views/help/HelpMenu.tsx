@@ -12,7 +12,7 @@ import {
 import { useState } from 'react'
 import { openHelpCenter } from '../../actions/help/help'
 import { openSetup } from '../../actions/setup/wizard'
-import { checkForHubUpdate, updateStatusLine } from '../../actions/update/hub-release'
+import { refreshHubRelease, updateStatusLine } from '../../actions/update/hub-release'
 import { isNativeRuntime } from '../../bridge/host'
 import { translate } from '../../i18n/translate'
 import { hubVersion } from '../../lib/settings'
@@ -62,7 +62,7 @@ const HelpItems = ({ onOpen }: { onOpen: (page: HelpPage) => void }) => {
         {translate('Rapport pour le support')}
       </MenuItem>
       <hr />
-      <MenuItem icon={RefreshCw} turning={isChecking} disabled={!canCheck} onClick={checkForHubUpdate}>
+      <MenuItem icon={RefreshCw} turning={isChecking} disabled={!canCheck} onClick={refreshHubRelease}>
         {isChecking ? translate('Recherche en cours…') : translate('Rechercher une mise à jour')}
       </MenuItem>
       <p role="status">{updateStatus}</p>

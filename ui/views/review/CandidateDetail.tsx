@@ -91,7 +91,10 @@ const CandidateButtons = ({ candidate, state }: CandidateProps) => {
   )
 }
 
-/** Opens when the version is installed for the test, and then stays as the reviewer leaves it. */
+/**
+ * Opens when the version is installed for the test, and then stays as the reviewer leaves it. Its buttons also work
+ * without a known test: one whose receipt is still to be sent, or whose last step was cut short, has no state to resume.
+ */
 const Validation = ({ candidate, state }: CandidateProps) => {
   const isIdle = useMayStart('batch')
   const [isOpen, setOpen] = useState(false)
@@ -119,14 +122,14 @@ const Validation = ({ candidate, state }: CandidateProps) => {
         <div className="choices">
           <Button
             className="button primary"
-            disabled={!isIdle || !state.installed || state.repairNeeded || state.passed}
+            disabled={!isIdle || state.repairNeeded || state.passed}
             onClick={() => runReviewerPhase(candidate, 'finalize')}
           >
             {translate('Finaliser après mon essai')}
           </Button>
           <Button
             className="text-button quiet danger"
-            disabled={!isIdle || !state.installed}
+            disabled={!isIdle}
             onClick={() => abandonReviewerTest(candidate)}
           >
             {translate('Abandonner et restaurer l’état précédent')}

@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, useEffect, useId, useRef } from 'react'
 import { Icon } from '../../widgets/Icon'
 
 type SettingProps = { title: string; note?: string; children: ReactNode }
@@ -30,16 +30,29 @@ export const Setting = ({
   )
 }
 
+type FoldProps = SettingProps & {
+  badge?: ReactNode
+  /** Opens the fold whenever it becomes true; the user can still close it. */
+  opens?: boolean
+}
+
 /** A panel that shows only its title and note until it is opened. */
-export const SettingFold = ({ title, note, children }: SettingProps) => (
-  <details className="setting-fold fold panel">
-    <summary>
-      <span>
-        <strong>{title}</strong>
-        <span className="note">{note}</span>
-      </span>
-      <Icon of={ChevronDown} />
-    </summary>
-    <div>{children}</div>
-  </details>
-)
+export const SettingFold = ({ title, note, badge, opens, children }: FoldProps) => {
+  const fold = useRef<HTMLDetailsElement>(null)
+  useEffect(() => {
+    if (opens && fold.current) fold.current.open = true
+  }, [opens])
+  return (
+    <details ref={fold} className="setting-fold fold panel">
+      <summary>
+        <span>
+          <strong>{title}</strong>
+          <span className="note">{note}</span>
+        </span>
+        {badge}
+        <Icon of={ChevronDown} />
+      </summary>
+      <div>{children}</div>
+    </details>
+  )
+}

@@ -1,18 +1,16 @@
 import './settings.css'
 import { type ReactNode, useEffect, useState } from 'react'
 import { refreshDownloadCacheStatus, refreshInstallerCacheStatus } from '../../actions/settings/cache-status'
-import { updateStatusLine } from '../../actions/update/hub-release'
 import { translate } from '../../i18n/translate'
-import { hubVersion } from '../../lib/settings'
 import { every } from '../../lib/ticker'
 import { type SettingsSection, useHub } from '../../state/hub-state'
 import { Tabs } from '../../widgets/Tabs'
 import { AccountSettingsPanel } from '../account/AccountSettingsPanel'
 import { InstallListPanel } from '../install-list/InstallListPanel'
 import { DiskSpace } from './DiskSpace'
+import { HubVersionFold } from './HubVersionFold'
 import { InstallationSettings } from './InstallationSettings'
 import { AppearanceSettings, LanguageSettings } from './InterfaceSettings'
-import { Setting } from './Setting'
 import { SupportPanel } from './SupportPanel'
 
 const sections: readonly { id: SettingsSection; label: string }[] = [
@@ -22,15 +20,6 @@ const sections: readonly { id: SettingsSection; label: string }[] = [
   { id: 'application', label: 'Application' },
   { id: 'support', label: 'Assistance' },
 ]
-
-const HubVersion = () => (
-  <Setting title={translate('Version du Hub')}>
-    <strong>Talvena Hub {hubVersion}</strong>
-    <p className="note" role="status">
-      {useHub(updateStatusLine)}
-    </p>
-  </Setting>
-)
 
 const panels: Record<SettingsSection, () => ReactNode> = {
   installations: () => (
@@ -48,7 +37,7 @@ const panels: Record<SettingsSection, () => ReactNode> = {
   ),
   application: () => (
     <>
-      <HubVersion />
+      <HubVersionFold />
       <DiskSpace />
     </>
   ),
