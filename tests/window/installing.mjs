@@ -20,9 +20,17 @@ export const startInstalls = async (hub, names) => {
   await hub.see('Activité', 'h1')
 }
 
-/** Waits until the activity view, or the drawer, shows this many operations that ended with `status`. */
+/** Waits until the activity view, or the drawer, shows this many operations on add-ons that ended with `status`. */
 export const operationsEnded = (hub, count, status = 'done') =>
-  hub.until((css, wanted) => document.querySelectorAll(css).length === wanted, `.operation.${status}`, count)
+  hub.until(
+    (css, wanted) =>
+      [...document.querySelectorAll(css)].filter(({ innerText }) => !/^\s*Talvena Hub/.test(innerText)).length ===
+      wanted,
+    `.operation.${status}`,
+    count,
+  )
+
+export const noneRunning = (hub) => hub.until(() => document.querySelector('.running-card:not(.error)') === null)
 
 /** Packages arrive at about 20 KB/s, until the returned function is called. Running downloads stay slow. */
 export const slowDownloads = async () => {

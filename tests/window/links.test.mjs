@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { afterEach, beforeEach, test } from 'node:test'
 import { control, eventually, keys, makeProfile, openWindow, settings } from '../window.mjs'
-import { operationsEnded, packagesIn } from './installing.mjs'
+import { noneRunning, operationsEnded, packagesIn } from './installing.mjs'
 import { chooseSimulator, goTo, sendLink, siteLink } from './steps.mjs'
 
 let profile, hub
@@ -22,7 +22,6 @@ const requests = async (method, path) =>
   (await control('GET', '/log')).filter((entry) => entry.method === method && entry.path?.startsWith(path)).length
 const acknowledgements = () => requests('POST', '/api/hub-links/')
 const installed = (count) => eventually(() => packagesIn(profile).filter((name) => name[0] !== '.').length === count)
-const idle = () => hub.until(() => document.querySelector('.running-card') === null)
 
 test('a direct link installs once for each click, in a closed Hub too, and never after a reload', async () => {
   const [first, second] = [await siteLink('Sterne 600'), await siteLink('Altiport de Valbrune')]
@@ -30,7 +29,7 @@ test('a direct link installs once for each click, in a closed Hub too, and never
   hub = await openWindow({ profile, args: [first] })
   await sendLink(profile, second)
   await installed(2)
-  await idle()
+  await noneRunning(hub)
   assert.deepEqual([await acknowledgements(), await requests('GET', '/packages/')], [2, 2])
 
   await sendLink(profile, `talvena-hub://uninstall?addonId=${new URL(second).searchParams.get('addonId')}`)
@@ -43,7 +42,7 @@ test('a direct link installs once for each click, in a closed Hub too, and never
   await hub.see('Désinstallation terminée')
   await sendLink(profile, second)
   await installed(2)
-  await idle()
+  await noneRunning(hub)
 
   await hub.reload()
   await goTo(hub, 'Catalogue')
