@@ -46,6 +46,7 @@ test.each([
   ['\\\\?\\C:\\Users\\me', '[dossier masqué]'],
   ['open /home/me/file: denied', 'open [dossier masqué]'],
   ['open /run/media/me/Disk/Community: denied', 'open [dossier masqué]'],
+  ["open /media/me/Disque d'Alice/Community: denied", 'open [dossier masqué]'],
   ['path=/games/me/Steam: denied', 'path=[dossier masqué]'],
   ['Z:/mnt/me', '[dossier masqué]'],
   ['msfs-2024 / unknown, 3 MB/s and/or more', 'msfs-2024 / unknown, 3 MB/s and/or more'],

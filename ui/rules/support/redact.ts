@@ -152,8 +152,11 @@ const redactText = (source: string, depth: number): string => {
 export const redactDiagnosticText = (value: unknown): string =>
   redactText(String(value ?? ''), 0).replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, '')
 
-/** Any absolute path, since a Steam library can be mounted anywhere; the usual roots also inside a word. */
-const posixPath = /(?:(?<![\w/])\/[^\s/]+|\/(?:Users|home|var|tmp|private|media|mnt|run|root))\/[^\r\n"'<>]*/g
+/**
+ * Any absolute path, since a Steam library can be mounted anywhere; the usual roots also inside a word. An apostrophe
+ * does not end it: folders are called "Disque d'Alice".
+ */
+const posixPath = /(?:(?<![\w/])\/[^\s/]+|\/(?:Users|home|var|tmp|private|media|mnt|run|root))\/[^\r\n"<>]*/g
 
 /** For what leaves this PC: no web address beyond its origin, no personal folder. */
 export const maskReportText = (text: string): string =>
