@@ -7,7 +7,7 @@ import { hub } from '../../state/hub-state'
 
 /** Moves with every pairing that starts or ends: older answers belong to another link. */
 export const pairingGeneration = new Generation()
-/** Moves with every synchronisation that was applied: an account status asked for before it is out of date. */
+/** Moves with every synchronisation or pairing that was applied: a status asked for before it is out of date. */
 export const accountStatusGeneration = new Generation()
 
 /** `generation` is the account status generation of the moment when the status was asked for. */

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type FakeNative, fakeNative } from '../../bridge/testing/native'
 import { hub, initialState } from '../../state/hub-state'
+import { accountStatusGeneration, applyAccountStatus } from './account-state'
 import { abandonPairing, startPairing } from './pairing'
 
 const connected = { status: 'connected', message: '' }
@@ -55,6 +56,15 @@ test('a pairing survives a browser that does not open and a failed poll, then li
   expect(hub.getState()).toMatchObject({ hubAccount: connected, pairing: { phase: 'connected', authorization: null } })
   expect(polls()).toBe(2)
   expect(native.requests('sync_hub_installations')).toEqual([{ reason: 'pairing' }])
+})
+
+test('a status that was asked for before the pairing succeeded does not undo it', async () => {
+  native.answers.poll_hub_pairing = { status: 'connected', message: '', account: { ...connected, deviceId: 'pc' } }
+  await startPairing()
+  const asked = accountStatusGeneration.current
+  await vi.advanceTimersByTimeAsync(5000)
+  applyAccountStatus({ status: 'disconnected', message: '' }, asked)
+  expect(hub.getState().hubAccount.status).toBe('connected')
 })
 
 test('a code that has run out ends without a poll and is cancelled', async () => {

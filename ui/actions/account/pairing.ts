@@ -38,6 +38,7 @@ const pollOnce = async (authorization: PairingAuthorization, isPending: () => bo
   const { status, message, account } = await pollPairing(authorization)
   if (!isPending()) return
   if (status === 'connected' && account) {
+    accountStatusGeneration.next()
     hub.setState({ hubAccount: account, pairing: { authorization: null, phase: 'connected', message } })
     syncInstallations('pairing')
   } else if (status === 'expired' || status === 'denied') {
