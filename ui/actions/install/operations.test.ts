@@ -132,6 +132,15 @@ describe('confirmations', () => {
     expect(shown(confirmations)).toEqual(['1', '3', '4'])
   })
 
+  test('of a long batch do not pile up beyond what the activity lists', () => {
+    const confirmations = createConfirmations([])
+    const done = (...ids: string[]) => ids.map((id) => record({ id, status: 'done' }))
+    confirmations.receive(done('5', '4', '3', '2', '1'))
+    confirmations.receive(done('6', '5'))
+    confirmations.dismiss('1')
+    expect(shown(confirmations)).toEqual(['2', '3', '5'])
+  })
+
   test('stay while someone reads them, for as long as was left', () => {
     vi.useFakeTimers()
     const confirmations = createConfirmations([])

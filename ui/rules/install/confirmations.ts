@@ -54,7 +54,8 @@ export const createConfirmations = (atStart: readonly OperationRecord[]) => {
       const fresh = operations.filter((record) => isConfirmed(record) && !seen.has(record.id))
       seen = finishedIds(operations)
       if (fresh.length === 0) return
-      waiting = [...waiting, ...fresh.reverse()]
+      // Those that left the activity unshown are dropped: after a large batch they would go on for many minutes.
+      waiting = [...waiting.filter(({ id }) => clocks.has(id) || seen.has(id)), ...fresh.reverse()]
       update()
     },
     /** While someone reads a confirmation its time stands still, and so does everyone's while the page is hidden. */
