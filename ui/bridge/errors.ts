@@ -27,3 +27,10 @@ export const toHubNativeError = (failure: unknown): Error => {
   if (typeof failure === 'string' && failure.trim() !== '') return nativeError(failure, undefined)
   return new HubNativeError(translate("L'opération native n'a pas pu être terminée."))
 }
+
+/**
+ * The user's cancellation ended the operation, and nothing else went wrong. The word alone would not do: a failure
+ * may name a file such as "caution_cancel.wav".
+ */
+export const isCancellation = (message: string): boolean =>
+  /cancelled by user|request was cancelled/i.test(message) && !/rollback also failed/i.test(message)

@@ -1,6 +1,7 @@
 /** Installing add-ons: find their destinations, have them confirmed, and run the plan. */
 import { detectCommunityTargets } from '../../bridge/commands'
 import { isNativeRuntime } from '../../bridge/host'
+import type { SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { groupBy } from '../../lib/group-by'
 import { errorText } from '../../lib/text-rules'
@@ -8,7 +9,6 @@ import type { CatalogAddon } from '../../rules/catalog/addon'
 import { type PlanTotals, runHydratingPlan } from '../../rules/install/batch-plan'
 import {
   buildDestinationOptions,
-  type DestinationOption,
   type InstallRoot,
   installRootsFor,
   mergeSimulatorDestinations,
@@ -52,14 +52,15 @@ const refuse = (batch: Batch, reason: string, recovery?: SettingsSection): void 
   showNotice(reason, recovery)
 }
 
-const reportInstalled = (batch: Batch, options: readonly DestinationOption[]): void =>
+const reportInstalled = (batch: Batch, places: readonly { target: SelectedTarget }[]): void =>
   addOperation({
     ...summaryOf(batch),
+    id: `installed-${Date.now()}`,
     action: 'link',
     status: 'done',
     progress: 100,
     message: translate('Déjà installé dans les simulateurs sélectionnés compatibles'),
-    simulatorLabel: simulatorListLabel(options.map(({ target }) => target.simulatorId)),
+    simulatorLabel: simulatorListLabel(places.map(({ target }) => target.simulatorId)),
   })
 
 const resolveWithoutAsking = async ({
@@ -140,10 +141,8 @@ const outcome = (
   return ['done', translate`${completed} installation(s) terminée(s)${unplanned > 0 ? left : ''}`]
 }
 
-const runRoots = async (
-  { addons, label, catalog = hub.getState().catalogItems }: Batch,
-  roots: readonly InstallRoot[],
-) => {
+const runRoots = async (batch: Batch, roots: readonly InstallRoot[]) => {
+  const { addons, label, catalog = hub.getState().catalogItems } = batch
   const id = `queue-${Date.now()}`
   const message = translate('Préparation des installations choisies')
   const summary = startOperation({ id, addonId: 'queue', addonName: label, action: 'queue', message })
@@ -174,6 +173,8 @@ const runRoots = async (
     const [status, text] = outcome(totals, addons.filter((addon) => !planned.has(addon.id)).length)
     summary.finish(status, text)
     if (status !== 'done') return
+    // Only its publication tells that a card needs nothing, and a finished batch has no row of its own.
+    if (started === 0) reportInstalled(batch, roots)
     hub.setState((state) => ({ installSelection: state.installSelection.filter((addonId) => !planned.has(addonId)) }))
   } catch (failure) {
     showNotice(errorText(failure))

@@ -1,5 +1,6 @@
 /** One install, update or repair on one target, alone or as part of a run. */
 import { detectCommunityTargets, installAddon } from '../../bridge/commands'
+import { isCancellation } from '../../bridge/errors'
 import { isNativeRuntime } from '../../bridge/host'
 import type { NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
@@ -110,7 +111,7 @@ const execute = async (install: Checked): Promise<InstallResult> => {
     operation.finish('done', translate(doneMessages[action]), doneDetail(entries))
   } catch (failure) {
     const text = errorText(failure)
-    result = { ok: false, cancelled: /cancel/i.test(text), failure }
+    result = { ok: false, cancelled: isCancellation(text), failure }
     if (result.cancelled) operation.finish('cancelled', 'Annule')
     else {
       operation.finish('error', translate('Installation interrompue'), text)

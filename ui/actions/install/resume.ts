@@ -1,6 +1,7 @@
 import { detectCommunityTargets } from '../../bridge/commands'
 import { translate } from '../../i18n/translate'
 import { errorText } from '../../lib/text-rules'
+import { entriesOn } from '../../rules/install/installations'
 import { matchPendingTransfer, type PendingTransfer } from '../../rules/install/pending-transfers'
 import { targetFromCandidate } from '../../rules/install/targets'
 import { during, mayStart } from '../../state/busy'
@@ -8,6 +9,13 @@ import { hub, noCatalogFilters } from '../../state/hub-state'
 import { navigateTo, showNotice } from '../../state/navigation'
 import { loadCatalog } from '../catalog/catalog-loading'
 import { runBatchInstall } from './batch'
+import { runInstallAction } from './install'
+
+/** The very version was already installed when its download began. A batch would find nothing to do there. */
+const wasRepair = ({ addonId, version, savedAt }: PendingTransfer, targetToken: string): boolean =>
+  entriesOn(hub.getState().installedRegistry, addonId, targetToken).some(
+    (installed) => installed.version === version && Date.parse(installed.installedAt) <= savedAt,
+  )
 
 const resume = async (entry: PendingTransfer): Promise<void> => {
   const { status, addons: catalog } = await loadCatalog(undefined, true)
@@ -28,7 +36,8 @@ const resume = async (entry: PendingTransfer): Promise<void> => {
     .filter(({ logicalTarget }) => logicalTarget === entry.logicalTarget)
   const linkToken = second ? undefined : target?.targetToken
   navigateTo('downloads')
-  await runBatchInstall({ addons: [addon], label: addon.name, catalog, linkToken, alwaysAsk: !linkToken })
+  if (target && linkToken && wasRepair(entry, linkToken)) await runInstallAction({ addon, action: 'repair', target })
+  else await runBatchInstall({ addons: [addon], label: addon.name, catalog, linkToken, alwaysAsk: !linkToken })
 }
 
 /** Installs the same publication again; the native cache continues its partial file. */

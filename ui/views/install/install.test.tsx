@@ -6,7 +6,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { addonActionFor } from '../../actions/install/addon-action'
 import { runBatchInstall } from '../../actions/install/batch'
 import { runInstallAction } from '../../actions/install/install'
-import { cancelOperation, receiveProgress, togglePause } from '../../actions/install/operations'
+import { cancelOperation, receiveProgress, shownOperations, togglePause } from '../../actions/install/operations'
 import { reloadRegistry } from '../../actions/install/registry'
 import { chooseSimulators } from '../../actions/install/simulator-choice'
 import { saveTargetChoice } from '../../actions/install/targets'
@@ -15,6 +15,7 @@ import type { InstallStage, NativeRegistryEntry } from '../../bridge/records'
 import { fakeNative } from '../../bridge/testing/native'
 import { setLanguagePreference } from '../../i18n/language'
 import { type CatalogAddon, notInstallable } from '../../rules/catalog/addon'
+import { hydrateCatalogAddon } from '../../rules/catalog/hydrate'
 import { makeAddons, makeCards, makeEntry } from '../../rules/catalog/testing/addons'
 import { contracts } from '../../rules/catalog/testing/documents'
 import { downloadPlans } from '../../rules/install/download-plan'
@@ -169,12 +170,37 @@ describe('a batch', () => {
     expect(state().downloadQueue.pending).toEqual([])
     second.report('prepare')
     second.report('download')
-    second.fail('Installation cancelled.')
+    second.fail('Operation cancelled by user.')
     await batch
     expect(native.requests('cancel_install_operation')).toHaveLength(2)
     expect(native.requests('install_addon_package')).toHaveLength(2)
     expect(batchRecord()).toMatchObject({ status: 'cancelled', message: expect.stringMatching(/^1 installation/) })
     expect(state()).toMatchObject({ notice: null, pendingTransfers: [], stopRequested: false })
+  })
+
+  test.each([
+    'Unable to write sound/caution_cancel.wav: No space left on device',
+    'Operation cancelled by user. Bundle rollback also failed: Permission denied',
+  ])('does not take the failure "%s" for a cancellation', async (message) => {
+    const addons = await makeCards({}, {})
+    const { nextInstall } = setUp(addons)
+    const batch = runBatchInstall({ addons, label: '' })
+    const first = await nextInstall()
+    first.fail(message)
+    await waitFor(() => expect(recordOf(first)).toMatchObject({ status: 'error', detail: message }))
+    const second = await nextInstall()
+    second.succeed()
+    await batch
+    expect(state().notice?.message).toBe(message)
+  })
+
+  test('says so when the publications show that everything is installed already', async () => {
+    const cards = await makeCards({})
+    const { addon } = setUp(cards, [makeEntry(await hydrateCatalogAddon(cards[0] as CatalogAddon))])
+    await runBatchInstall({ addons: [addon], label: '' })
+    expect(shownOperations(state().operations)).toMatchObject([
+      { status: 'done', message: expect.stringMatching(/^Déjà installé/), simulatorLabel: 'MSFS 2024' },
+    ])
   })
 })
 
@@ -200,6 +226,22 @@ describe('a download', () => {
     expect(initialState().pendingTransfers).toEqual([])
     again.succeed()
     await waitFor(() => expect(state().work.size).toBe(0))
+  })
+
+  test('for a repair is resumed as a repair, although the add-on is installed', async () => {
+    const addons = await makeAddons({})
+    const entry = makeEntry(addons[0] as CatalogAddon, { installedAt: '2020-01-01T10:00:00Z' })
+    const { addon, nextInstall } = setUp(addons, [entry])
+    addonActionFor(addon, entry).repair?.onClick()
+    const install = await nextInstall()
+    install.report('download')
+    install.fail('Connection reset.')
+    await waitFor(() => expect(state().work.size).toBe(0))
+    await press('Reprendre')
+    const again = await nextInstall()
+    again.succeed()
+    await waitFor(() => expect(recordOf(again)?.message).toBe('Réparation terminée'))
+    expect(state().pendingTransfers).toEqual([])
   })
 
   test('pauses and resumes; a cancellation that cannot be sent can be tried again', async () => {
