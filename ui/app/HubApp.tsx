@@ -13,11 +13,11 @@ import { InstallListSetupCard } from '../views/install-list/InstallListSetupCard
 import { LibraryView } from '../views/library/LibraryView'
 import { CatalogSourceNotice } from '../views/links/CatalogSourceNotice'
 import { PrivateLinkNotice } from '../views/links/PrivateLinkNotice'
+import { QuestionDialog } from '../views/question/QuestionDialog'
 import { CatalogChannels } from '../views/review/CatalogChannels'
 import { SettingsView } from '../views/settings/SettingsView'
 import { SetupView } from '../views/setup/SetupView'
 import { HubUpdateNotice } from '../views/update/HubUpdateNotice'
-import { ConfirmDialog } from '../widgets/ConfirmDialog'
 import { ErrorBoundary } from '../widgets/ErrorBoundary'
 import { ErrorStrip } from './ErrorStrip'
 import { Sidebar } from './Sidebar'
@@ -32,13 +32,6 @@ const views: Record<View, ComponentType> = {
   review: CatalogChannels,
   downloads: ActivityView,
   settings: SettingsView,
-}
-
-const QuestionDialog = () => {
-  const question = useHub((state) => state.question)
-  if (!question) return null
-  const { label, text, answer } = question
-  return <ConfirmDialog question={label} consequence={text} confirmLabel={label} onAnswer={answer} />
 }
 
 export const HubApp = () => {

@@ -98,8 +98,8 @@ export type UninstallRequest = {
   answer: (confirmed: boolean) => void
 }
 
-/** What the confirmation dialog asks. `label` is its title and its button. */
-export type Question = { label: string; text: string; answer: (isConfirmed: boolean) => void }
+/** What the confirmation dialog asks. `label` is its button, and its title by default. */
+export type Question = { label: string; title?: string; text: string; answer: (isConfirmed: boolean) => void }
 
 /** A link's request that waits for the user on the sheet of the add-on `addonId`. */
 export type PendingInstallRequest = DeepLinkRequest & { addonId: string }

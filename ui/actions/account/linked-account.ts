@@ -7,6 +7,7 @@ import { noPairing } from '../../rules/account/pairing'
 import { during, mayStart } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { showNotice } from '../../state/navigation'
+import { askUser } from '../../state/question'
 import { runInstallListPass } from '../install-list/install-list'
 import { refreshReviewerChannel } from '../review/channel'
 import { pairingGeneration, syncInstallations } from './account-state'
@@ -19,18 +20,23 @@ export const syncAccount = async (): Promise<void> => {
   )
 }
 
-/** Revokes this PC; call it after the user has confirmed. No file operation can start meanwhile. */
-export const unlinkAccount = async (): Promise<void> => {
-  if (!mayStart('disconnect')) return
-  const { hubAccount } = hub.getState()
+const revokeDevice = async (message: string): Promise<void> => {
   try {
-    const status = await during(['files', 'account'], disconnectAccount)
-    const message = accountDeviceTexts(hubAccount).success
+    const status = await during(['account'], disconnectAccount)
     pairingGeneration.next()
     hub.setState({ hubAccount: { ...status, message }, pairing: { ...noPairing, message } })
   } catch (failure) {
-    const message = translate(errorText(failure) || 'La déconnexion n’a pas pu être terminée.')
-    hub.setState(({ pairing }) => ({ pairing: { ...pairing, message } }))
-    showNotice(message)
+    const reason = translate(errorText(failure) || 'La déconnexion n’a pas pu être terminée.')
+    hub.setState(({ pairing }) => ({ pairing: { ...pairing, message: reason } }))
+    showNotice(reason)
   }
+}
+
+/** Revokes this PC once the user agrees. From the question on, neither the install list nor a link starts an install. */
+export const unlinkAccount = async (): Promise<void> => {
+  if (!mayStart('disconnect')) return
+  const { question: title, consequence: text, success } = accountDeviceTexts(hub.getState().hubAccount)
+  await during(['files'], async () => {
+    if (await askUser({ label: translate('Déconnecter Talvena'), title, text })) await revokeDevice(success)
+  })
 }

@@ -15,6 +15,7 @@ import { during, mayStart } from '../../state/busy'
 import { type CommunityScan, hub } from '../../state/hub-state'
 import { shownScan } from '../../state/library'
 import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
+import { askUser } from '../../state/question'
 import { syncInstallations } from '../account/account-state'
 import { loadPublication } from '../catalog/publications'
 import { startOperation } from '../install/operations'
@@ -172,7 +173,7 @@ const quarantine = async (row: ScanRow, scan: CommunityScan): Promise<void> => {
 }
 
 /** Moves a conflicting folder out of Community, once the user agrees. Nothing is deleted. */
-export const setAsideConflict = async (row: ScanRow, ask: (question: string) => Promise<boolean>): Promise<void> => {
+export const setAsideConflict = async (row: ScanRow): Promise<void> => {
   if (!mayStart('folderChange')) return
   const scan = currentScan()
   if (!scan) {
@@ -183,11 +184,11 @@ export const setAsideConflict = async (row: ScanRow, ask: (question: string) => 
   const installation = installationOf(row, scan)
   if (installation && isPrivateCandidateRecord(installation)) return managePrivateInstallation(installation)
   if (row.status !== 'conflict') return
-  const question = translate(
+  const text = translate(
     'Mettre « {0} » de côté ? Ses fichiers seront conservés hors du dossier Community et cet add-on ne sera plus chargé par le simulateur.',
     row.label,
   )
   await during(['files'], async () => {
-    if (await ask(question)) await quarantine(row, scan)
+    if (await askUser({ label: translate('Mettre de côté'), text })) await quarantine(row, scan)
   })
 }

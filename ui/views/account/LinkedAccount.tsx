@@ -1,5 +1,5 @@
 import { LogOut, RefreshCw, UserRound } from 'lucide-react'
-import { type ReactNode, useId, useState } from 'react'
+import { type ReactNode, useId } from 'react'
 import { syncAccount, unlinkAccount } from '../../actions/account/linked-account'
 import type { HubAccountStatus } from '../../bridge/records'
 import { formatMoment } from '../../i18n/format'
@@ -9,7 +9,6 @@ import { downloadPlanUnavailable } from '../../rules/install/download-plan'
 import { isInstallationBusy } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
-import { ConfirmDialog } from '../../widgets/ConfirmDialog'
 import { Icon } from '../../widgets/Icon'
 import { Notice } from '../../widgets/Notice'
 
@@ -62,15 +61,10 @@ const SyncButton = ({ quiet }: { quiet?: boolean }) => {
 }
 
 const Disconnect = ({ account }: { account: HubAccountStatus }) => {
-  const { action, question, consequence } = accountDeviceTexts(account)
-  const [isAsking, setAsking] = useState(false)
+  const { action } = accountDeviceTexts(account)
   const isBusy = useHub(isInstallationBusy)
   const isSyncing = useHub((state) => state.work.has('accountSync'))
   const scopeId = useId()
-  const answer = (isConfirmed: boolean) => {
-    setAsking(false)
-    if (isConfirmed) unlinkAccount()
-  }
   return (
     <div className="disconnect">
       <Button
@@ -79,7 +73,7 @@ const Disconnect = ({ account }: { account: HubAccountStatus }) => {
         aria-describedby={scopeId}
         title={isBusy ? translate('Disponible à la fin de l’opération en cours.') : action}
         disabled={isBusy || isSyncing}
-        onClick={() => setAsking(true)}
+        onClick={unlinkAccount}
       >
         <Icon of={LogOut} />
         {translate('Déconnecter Talvena')}
@@ -88,14 +82,6 @@ const Disconnect = ({ account }: { account: HubAccountStatus }) => {
         {translate('Sur ce PC uniquement')}
       </small>
       <p className="note">{translate('La déconnexion conserve vos add-ons installés.')}</p>
-      {isAsking && (
-        <ConfirmDialog
-          question={question}
-          consequence={consequence}
-          confirmLabel={translate('Déconnecter Talvena')}
-          onAnswer={answer}
-        />
-      )}
     </div>
   )
 }

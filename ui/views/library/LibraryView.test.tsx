@@ -10,6 +10,7 @@ import type { CatalogAddon } from '../../rules/catalog/addon'
 import { makeAddons, makeEntry, makeFolder, makeScan } from '../../rules/catalog/testing/addons'
 import { indexRegistryEntries } from '../../rules/install/installations'
 import { type HubState, hub, initialState } from '../../state/hub-state'
+import { QuestionDialog } from '../question/QuestionDialog'
 import { LibraryView } from './LibraryView'
 
 const target = { name: 'Community', mode: nativeModeMarker, targetToken: 'token', simulatorId: 'msfs-2024' } as const
@@ -24,7 +25,12 @@ const show = (changes: Partial<HubState> = {}) => {
     { ...initialState(), catalogItems: [addon], selectedTarget: target, registryKnown: true, ...changes },
     true,
   )
-  render(<LibraryView />)
+  render(
+    <>
+      <LibraryView />
+      <QuestionDialog />
+    </>,
+  )
 }
 const press = async (name: string | RegExp, area = document.body) =>
   userEvent.click(await within(area).findByRole('button', { name }))
@@ -101,18 +107,15 @@ test('an adoption counts even when the rescan fails; the stale list goes', async
   })
 })
 
-test('a conflict is moved only after a yes; a question left unanswered frees the Hub', async () => {
+test('a conflict is moved only after a yes', async () => {
   native.answers.quarantine_community_folder = { quarantinePath: '/aside/old' }
   show()
   await scan({ name: 'old' })
   await press('Mettre de côté')
   await press('Annuler')
-  await press('Mettre de côté')
-  cleanup()
   await waitFor(() => expect(hub.getState().work.size).toBe(0))
   expect(native.requests('quarantine_community_folder')).toEqual([])
 
-  render(<LibraryView />)
   native.answers.scan_community_folder = makeScan()
   await press('Mettre de côté')
   await press('Mettre de côté', screen.getByRole('dialog'))

@@ -1,6 +1,5 @@
 import './scan.css'
 import { ScanSearch } from 'lucide-react'
-import { useEffect, useState } from 'react'
 import {
   adoptExistingFolder,
   openCommunityFolder,
@@ -16,7 +15,6 @@ import { isAddonBusy, useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { type ShownScan, shownScan } from '../../state/library'
 import { Button } from '../../widgets/Button'
-import { ConfirmDialog } from '../../widgets/ConfirmDialog'
 import { Icon } from '../../widgets/Icon'
 import { Notice } from '../../widgets/Notice'
 import { Pager, usePages } from '../../widgets/Pager'
@@ -50,30 +48,6 @@ const useBusyProps = () =>
     ? undefined
     : { disabled: true, title: translate('Disponible à la fin de l’opération en cours.') }
 
-const SetAsideButton = ({ row, isRunning }: { row: ScanRow; isRunning: boolean }) => {
-  const [question, setQuestion] = useState<{ text: string; answer: (isConfirmed: boolean) => void }>()
-  // a question that leaves the screen unanswered is declined
-  useEffect(() => () => question?.answer(false), [question])
-  const ask = (text: string) =>
-    new Promise<boolean>((answer) => setQuestion({ text, answer })).finally(() => setQuestion(undefined))
-  const label = translate('Mettre de côté')
-  return (
-    <>
-      <Button
-        className="button"
-        title={translate('Déplacer hors du simulateur sans supprimer les fichiers')}
-        {...useBusyProps()}
-        onClick={() => setAsideConflict(row, ask)}
-      >
-        {isRunning ? translate('En cours') : label}
-      </Button>
-      {question && (
-        <ConfirmDialog question={label} consequence={question.text} confirmLabel={label} onAnswer={question.answer} />
-      )}
-    </>
-  )
-}
-
 const RowActions = ({ row }: { row: ScanRow }) => {
   const busy = useBusyProps()
   const isSetAside = useHub((state) => state.busyScanRow === row.folderName)
@@ -93,7 +67,16 @@ const RowActions = ({ row }: { row: ScanRow }) => {
       >
         {translate('Ouvrir')}
       </Button>
-      {row.status === 'conflict' && <SetAsideButton row={row} isRunning={isSetAside} />}
+      {row.status === 'conflict' && (
+        <Button
+          className="button"
+          title={translate('Déplacer hors du simulateur sans supprimer les fichiers')}
+          {...busy}
+          onClick={() => setAsideConflict(row)}
+        >
+          {translate(isSetAside ? 'En cours' : 'Mettre de côté')}
+        </Button>
+      )}
       {row.status === 'catalog-match' && (
         <Button className="button primary" {...busy} onClick={() => adoptExistingFolder(row)}>
           {translate(isAdopted ? 'En cours' : 'Ajouter au Hub')}

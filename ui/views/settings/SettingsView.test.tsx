@@ -5,10 +5,11 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { unknownDownloadCache, unknownInstallerCache } from '../../bridge/commands'
 import { type FakeNative, fakeNative } from '../../bridge/testing/native'
 import { setLanguagePreference } from '../../i18n/language'
-import { setWork } from '../../state/busy'
+import { mayStart, setWork } from '../../state/busy'
 import { type HubState, hub, initialState, type SettingsSection } from '../../state/hub-state'
 import { openSettings } from '../../state/navigation'
 import { supportReport } from '../../state/support'
+import { QuestionDialog } from '../question/QuestionDialog'
 import { SettingsView } from './SettingsView'
 
 const downloads = { ...unknownDownloadCache(''), exists: true, packageCount: 1, totalBytes: 2048, maxBytes: 4096 }
@@ -21,7 +22,12 @@ const isDisabled = (element: HTMLElement) => element.getAttribute('aria-disabled
 const show = (section: SettingsSection, changes: Partial<HubState> = {}) => {
   hub.setState(({ hubRelease }) => ({ hubRelease: { ...hubRelease, status: 'ready' }, ...changes }))
   openSettings(section)
-  render(<SettingsView />)
+  render(
+    <>
+      <SettingsView />
+      <QuestionDialog />
+    </>,
+  )
 }
 const showDiskSpace = async () => {
   show('application')
@@ -89,6 +95,14 @@ test('a disconnection needs a confirmation, and keeps the account when it fails'
   await disconnect('Déconnecter Talvena')
   await screen.findByText(/^Camille a été déconnecté sur COCKPIT/)
   expect(supportReport(hub.getState())).not.toMatch(/Camille|COCKPIT/)
+})
+
+test('no background install starts behind the question, so a confirmed disconnection is carried out', async () => {
+  show('account', { hubAccount: linked })
+  await userEvent.click(button('Déconnecter Camille sur COCKPIT'))
+  expect(mayStart('listRun')).toBe(false)
+  await userEvent.click(button('Annuler'))
+  await waitFor(() => expect(mayStart('listRun')).toBe(true))
 })
 
 test('a failed sync asks for attention until a manual one succeeds', async () => {
