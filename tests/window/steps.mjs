@@ -40,3 +40,11 @@ export const sendLink = (profile, link) =>
   promisify(execFile)(join(import.meta.dirname, '../../build/release/bin/talvena-hub'), [link], {
     env: { ...process.env, ...profile.environment },
   })
+
+/** Presses "Ajouter à ma liste" on the service's site. Returns the id of the new item. */
+export const addToList = async (slug) => {
+  const { publicationId } = (await control('GET', '/catalog')).findLast((line) => line.slug === slug)
+  const body = new URLSearchParams({ publicationId })
+  await fetch(`${process.env.TALVENA_SERVICE_CONTROL}/fr/ma-bibliotheque`, { method: 'POST', body })
+  return (await control('GET', '/account')).list.at(-1).id
+}

@@ -23,7 +23,7 @@ const refusedDuring = {
   resume: [...anyChange, 'resume'],
   chooseSimulators: [...exclusive, 'listRequest'],
   listTargets: [...exclusiveOrChoice, 'listRequest'],
-  listRun: exclusiveOrChoice,
+  listRun: [...exclusiveOrChoice, 'listRequest'],
   disconnect: [...anyChange, 'accountSync'],
   hubFileChange: [...exclusiveOrChoice, 'releaseCheck'],
   setup: [...anyChange, 'listRequest'],

@@ -87,7 +87,8 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
     )
     const totals = await runInstallPlan([root], {
       ...runContext,
-      catalog: hub.getState().catalogItems,
+      // The queued version, even if the catalogue has been reloaded since.
+      catalog: [root.addon, ...hub.getState().catalogItems.filter(({ id }) => id !== root.addon.id)],
       includeDependencies: false,
       isCancelled: () => isRunStopped() || !isCurrent(),
       run: async (install) => {
@@ -106,8 +107,20 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
     return { ...totals, reasonCode }
   }
 
+  /** The panel follows the item without waiting for the next reading of the list. */
+  const show = (answer: QueueItem): QueueItem => {
+    const { installList: list } = hub.getState()
+    if (list && isCurrent())
+      hub.setState({ installList: { ...list, items: list.items.map((old) => (old.id === answer.id ? answer : old)) } })
+    return answer
+  }
+
   return {
-    queue: installQueueBridge,
+    queue: {
+      ...installQueueBridge,
+      claim: (...request) => installQueueBridge.claim(...request).then(show),
+      status: (...report) => installQueueBridge.status(...report).then(show),
+    },
     loadAddon: () => loadQueuedAddon(item),
     confirmTargets: (addon, targets) => confirmTargets(item, addon, targets),
     candidates: detectCommunityTargets,

@@ -185,8 +185,8 @@ export const runInstallListItem = async ({ id }: QueueItem, context: RunnerConte
     let tokens: string[] | null = null
     if (requiresConfirmation && !resumed) {
       const addon = await loadAddon()
-      if (!addon) throw new Error('The queued publication is no longer available.')
-      const confirmed = await context.confirmTargets(addon, targets)
+      // A version that is no longer offered is claimed unasked, to be reported as blocked: else it would hold up the list.
+      const confirmed = addon ? await context.confirmTargets(addon, targets) : targets
       if (!confirmed) return 'deferred'
       tokens = confirmed.map(({ targetToken }) => targetToken) // the native side checks them against its own
     }

@@ -1,5 +1,5 @@
 import './install-list.css'
-import { ExternalLink, Info, TriangleAlert } from 'lucide-react'
+import { ArrowUpRight, Info, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { chooseSimulators } from '../../actions/install/simulator-choice'
 import { chooseDeferredItem, openInstallListOnSite, runInstallListPass } from '../../actions/install-list/install-list'
@@ -125,7 +125,7 @@ const ConnectedList = () => {
         <p className="note">{translate('Pour ajouter, retirer ou relancer une demande.')}</p>
         <Button className="text-button flush" onClick={openInstallListOnSite}>
           {translate('Ouvrir ma liste sur Talvena')}
-          <Icon of={ExternalLink} small />
+          <Icon of={ArrowUpRight} small />
         </Button>
       </div>
       <Notice warning text={error} />
