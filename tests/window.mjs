@@ -136,10 +136,23 @@ export const openWindow = async ({
     return (await post('/element', { using: 'css selector', value: selector }))[elementKey]
   }
 
+  /** Waits, as a user would, until nothing floats over the element. */
+  const clickWhenFree = (element) =>
+    eventually(
+      () =>
+        post(`/element/${element}/click`).then(
+          () => true,
+          (failure) => {
+            if (!failure.message.includes('click intercepted')) throw failure
+          },
+        ),
+      async () => `a covered element.\n${await script(() => document.body.innerText)}`,
+    )
+
   const hub = {
     script,
     until,
-    click: async (selector) => post(`/element/${await find(selector)}/click`),
+    click: async (selector) => clickWhenFree(await find(selector)),
     /** Clicks the first visible, enabled button or summary with this text or accessible name; in a dialog, its own. */
     choose: async (name) => {
       const button = await until(
@@ -152,7 +165,7 @@ export const openWindow = async ({
           ),
         name,
       )
-      await post(`/element/${button[elementKey]}/click`)
+      await clickWhenFree(button[elementKey])
     },
     /** Waits for an element that shows this text. */
     see: (text, selector = 'body') =>

@@ -7,7 +7,7 @@ import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSyn
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
-import { makeProfile, openWindow } from '../window.mjs'
+import { eventually, makeProfile, openWindow } from '../window.mjs'
 import { framesUntilPainted } from './screen.mjs'
 
 const program = join(import.meta.dirname, '../../build/release/bin/talvena-hub')
@@ -48,8 +48,9 @@ const failToStart = async (command = [], dismiss = closeDialog) => {
   child.stderr.on('data', (text) => {
     output += text
   })
-  const search = ['search', '--sync', '--onlyvisible', '--name', '^Talvena Hub could not start$']
-  await dismiss(execFileSync('xdotool', search, { encoding: 'utf8', timeout: 30_000 }).trim())
+  // Not `search --sync`, which dies when the Hub's own window closes while it walks the tree.
+  const search = ['search', '--onlyvisible', '--name', '^Talvena Hub could not start$']
+  await dismiss(await eventually(() => spawnSync('xdotool', search, { encoding: 'utf8' }).stdout.trim()))
   const [status] = await ended
   return { status, output }
 }
