@@ -122,7 +122,7 @@ const Validation = ({ candidate, state }: CandidateProps) => {
         <div className="choices">
           <Button
             className="button primary"
-            disabled={!isIdle || state.repairNeeded || state.passed}
+            disabled={!isIdle || state.repairNeeded || state.result?.status === 'passed'}
             onClick={() => runReviewerPhase(candidate, 'finalize')}
           >
             {translate('Finaliser après mon essai')}
