@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { control, eventually, keys, makeProfile, openWindow, settings } from '../window.mjs'
 import { downloading, operationsEnded, packagesIn, slowDownloads, startInstalls } from './installing.mjs'
-import { goTo } from './steps.mjs'
+import { finishWizard, goTo } from './steps.mjs'
 
 let profile, hub
 beforeEach(() => {
@@ -31,13 +31,6 @@ const answerPairing = async (answer) => control('POST', '/account/pairings', { u
 const newestDevice = async () => Object.entries((await control('GET', '/account')).devices).at(-1)
 const reported = (count) => eventually(async () => (await newestDevice())[1].installations?.length === count)
 
-const finishWizard = async () => {
-  await hub.choose('Détecter mes simulateurs')
-  await hub.click('dialog .button.primary:not([aria-disabled])')
-  await hub.choose('Continuer')
-  await hub.choose('Ouvrir le catalogue')
-  await hub.see('', '.addon-card')
-}
 const installFirstAddon = async () => {
   await startInstalls(hub, ['Masse et centrage'])
   await operationsEnded(hub, 1)
@@ -53,7 +46,7 @@ test('the wizard resumes after a restart, and links an account that then learns 
   await eventually(() => profile.openedPages().some((url) => url.includes(code)))
   await answerPairing('confirmed')
   await hub.choose('Continuer')
-  await finishWizard()
+  await finishWizard(hub)
   await installFirstAddon()
   await reported(1)
 
@@ -82,7 +75,7 @@ test('without an account the first install works, and its download is counted an
   await start()
   await hub.choose('Commencer')
   await hub.choose('Continuer sans compte')
-  await finishWizard()
+  await finishWizard(hub)
   await installFirstAddon()
   await openDiskSpace()
   await hub.see(`${(cachedBytes() / 1024).toLocaleString('fr', { maximumFractionDigits: 1 })} Ko utilisés sur 10 Go`)
@@ -92,7 +85,7 @@ test('without an account the first install works, and its download is counted an
   await downloading(hub)
   await openDiskSpace()
   await hub.see('Le nettoyage sera disponible')
-  await hub.see('Supprimer les téléchargements d’add-ons', '.setting-fold [aria-disabled=true]')
+  await hub.see('Supprimer les téléchargements d’add-ons', '.setting-fold:last-child [aria-disabled=true]')
   await goTo(hub, 'Activité')
   await hub.choose('Annuler')
   await operationsEnded(hub, 1, 'cancelled')

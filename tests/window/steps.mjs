@@ -14,6 +14,15 @@ export const chooseSimulator = async (hub) => {
   await hub.see('MSFS 2024', '.destination')
 }
 
+/** From the wizard's simulator step to the catalogue. */
+export const finishWizard = async (hub) => {
+  await hub.choose('Détecter mes simulateurs')
+  await hub.click('dialog .button.primary:not([aria-disabled])')
+  await hub.choose('Continuer')
+  await hub.choose('Ouvrir le catalogue')
+  await hub.see('', '.addon-card')
+}
+
 /** Opens an add-on's sheet and waits until its publication is verified. */
 export const openAddon = async (hub, name) => {
   await goTo(hub, 'Catalogue')
