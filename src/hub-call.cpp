@@ -10,6 +10,7 @@
 #include <iostream>
 #include <mutex>
 
+#include "hub_update/helper.hpp"
 #include "platform/jobs.hpp"
 #include "platform/user_folders.hpp"
 #include "shell/dispatcher.hpp"
@@ -46,6 +47,7 @@ void call(Dispatcher& dispatcher, std::string_view line) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  if (run_update_helper_if_requested({arguments, arguments + count})) return 0;
   set_default_data_folders();
   const bool starts = count < 2 || arguments[1] != std::string_view("--no-start");
   const Application application{

@@ -7,6 +7,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include "hub_update/helper.hpp"
 #include "shell/application.hpp"
 #include "shell/dispatcher.hpp"
 
@@ -38,7 +39,9 @@ std::vector<Command> test_commands() {
 }  // namespace
 
 int main(int count, char** texts) {
+  const std::vector<std::string> arguments(texts, texts + count);
+  if (run_update_helper_if_requested(arguments)) return 0;
   auto commands = all_commands();
   std::ranges::move(test_commands(), std::back_inserter(commands));
-  run_application({texts, texts + count}, {.commands = std::move(commands), .automation = true});
+  run_application(arguments, {.commands = std::move(commands), .automation = true});
 }

@@ -7,7 +7,9 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 
 const root = join(import.meta.dirname, '..')
-const program = join(root, 'build/release/bin/talvena-hub-e2e')
+export const builtProgram = join(root, 'build/release/bin/talvena-hub-e2e')
+export const { version } = JSON.parse(readFileSync(join(root, 'config/settings.json')))
+export const installer = join(root, `build/release/Talvena-Hub-${version}-x64-setup.exe`)
 
 export const keys = { tab: '\uE004', enter: '\uE007', escape: '\uE00C', space: ' ', down: '\uE015', home: '\uE011' }
 const elementKey = 'element-6066-11e4-a52e-4f735466cecf'
@@ -88,6 +90,7 @@ export const openWindow = async ({
   height = 820,
   settings,
   profile,
+  program = builtProgram,
   args = [],
   environment,
   pictures,

@@ -1,8 +1,5 @@
 #include "catalog/creator_signature.hpp"
 
-#include <algorithm>
-#include <array>
-
 #include "base/digest.hpp"
 #include "base/settings.hpp"
 #include "base/signature.hpp"
@@ -10,19 +7,10 @@
 namespace hub {
 namespace {
 
-template <std::size_t size>
-std::optional<std::array<std::uint8_t, size>> decode(std::string_view base64) {
-  const auto bytes = decode_base64(base64);
-  if (!bytes || bytes->size() != size) return {};
-  std::array<std::uint8_t, size> array;
-  std::ranges::copy(*bytes, array.begin());
-  return array;
-}
-
 bool is_signed_by_maker(std::string_view message, std::string_view signature) {
-  const auto key_bytes = decode<32>(settings::catalog_public_key);
+  const auto key_bytes = decode_base64_array<32>(settings::catalog_public_key);
   const auto key = key_bytes ? parse_ed25519_public_key(*key_bytes) : std::nullopt;
-  const auto value = decode<64>(signature);
+  const auto value = decode_base64_array<64>(signature);
   return key && value && verify_ed25519_strict(*key, message, *value);
 }
 

@@ -253,6 +253,7 @@ Result<OpenFolder> OpenFolder::open(const fs::path& folder) {
   return OpenFolder(folder, Descriptor(number));
 }
 
+fs::path FileReader::path() const { return descriptor_path(descriptor_); }
 fs::path OpenFolder::path() const { return descriptor_path(descriptor_); }
 
 Result<void> OpenFolder::create_folder(const std::string& path) const {
@@ -354,6 +355,8 @@ Result<void> link_file(const fs::path& from, const fs::path& to) {
   TRY(announce("create", to));
   return checked(linkat(AT_FDCWD, old_name, AT_FDCWD, new_name, 0));
 }
+
+Result<void> make_executable(const FileReader& file) { return checked(fchmod(file.descriptor(), S_IRWXU)); }
 
 Result<void> set_modified(const fs::path& file, Instant when) {
   TRY(const auto* const name, system_path(file));

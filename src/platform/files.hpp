@@ -93,6 +93,8 @@ class FileReader {
   bool is_open_elsewhere();
   /// Takes a read lease: writers block until this reader closes. False when the file is already open for writing.
   bool keep_writers_out();
+  /// A /proc/self/fd path to this very file, for the functions that take paths.
+  fs::path path() const;
   int descriptor() const { return descriptor_; }
 
  private:
@@ -106,6 +108,7 @@ Result<std::uint64_t> free_space(const fs::path& folder);
 struct HashedFile {
   std::string sha256;
   std::uint64_t size = 0;
+  bool operator==(const HashedFile&) const = default;
 };
 /// Reads in small blocks: memory does not grow with the file.
 Result<HashedFile> hash_file_with_size(const fs::path& file);
@@ -168,7 +171,8 @@ Result<void> create_folders(const fs::path& folder);
 Result<void> remove_file(const fs::path& file);
 Result<void> remove_file_if_present(const fs::path& file);
 Result<void> remove_empty_folder(const fs::path& folder);
-/// Removes a whole tree without following symlinks. A missing path is no failure.
+/// Removes a whole tree without following symlinks. A missing path is no failure. A folder mounted inside fails with
+/// EXDEV before anything is removed.
 Result<void> remove_tree(const fs::path& folder);
 
 // After a failure of the next three nothing has moved. Parent folders are flushed, so that no later write can reach the
@@ -189,6 +193,9 @@ Result<void> copy_file_to_free_place(const fs::path& from, const fs::path& to);
 /// A hard link, on the same mount. `to` must not exist. FAT and exFAT have none, and the kernel may refuse one
 /// for another user's file (fs.protected_hardlinks).
 Result<void> link_file(const fs::path& from, const fs::path& to);
+
+/// Mode 0700.
+Result<void> make_executable(const FileReader& file);
 
 Result<void> set_modified(const fs::path& file, Instant when);
 

@@ -13,6 +13,12 @@ Result<fs::path> below_local_data(std::string_view name, std::string_view missin
   return fail("{}", missing);
 }
 
+Result<fs::path> below_local_data_alone(std::string_view path) {
+  const char* const base = std::getenv("LOCALAPPDATA");
+  if (!base) return fail("Local application data is unavailable.");
+  return fs::path(base) / path;
+}
+
 Result<fs::path> data_folder(const char* own_variable, std::string_view name, std::string_view missing) {
   if (const char* const folder = std::getenv(own_variable)) return fs::path(folder);
   return below_local_data(name, missing);
@@ -79,10 +85,10 @@ Result<fs::path> resolve_window_folder() {
   return below_local_data("Window", "Unable to locate a local application data folder for the window.");
 }
 
+Result<fs::path> resolve_program_folder() { return below_local_data_alone("talvena-hub"); }
+
 Result<fs::path> signed_update_cache_root() {
-  const char* const base = std::getenv("LOCALAPPDATA");
-  if (!base) return fail("Local application data is unavailable.");
-  return fs::path(base) / "Talvena Hub" / "SignedUpdateCacheProduction";
+  return below_local_data_alone("Talvena Hub/SignedUpdateCacheProduction");
 }
 
 }  // namespace hub

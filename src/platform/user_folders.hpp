@@ -21,6 +21,8 @@ Result<fs::path> resolve_hub_account_folder();
 Result<fs::path> resolve_catalog_state_folder();
 Result<fs::path> resolve_diagnostics_folder();
 Result<fs::path> resolve_window_folder();
+/// Where the installer (desktop/setup.sh) puts the program.
+Result<fs::path> resolve_program_folder();
 /// Below LOCALAPPDATA alone.
 Result<fs::path> signed_update_cache_root();
 

@@ -7,8 +7,8 @@
 #include <iterator>
 #include <mutex>
 
-#include "base/settings.hpp"
 #include "hub_update/application_lock.hpp"
+#include "platform/program_version.hpp"
 #include "platform/single_instance.hpp"
 #include "platform/system_error.hpp"
 #include "platform/user_folders.hpp"
@@ -77,7 +77,7 @@ std::vector<Command> window_commands(Window window, CurrentLinks& links, const f
     return publish_file(folder, "theme", write_record(theme), {});  // the next window opens in it
   };
   const auto current_links = [&links]() -> Result<std::vector<std::string>> { return links.all(); };
-  const auto version = []() -> Result<std::string> { return std::string(settings::version); };
+  const auto version = []() -> Result<std::string> { return std::string(running_program_version()); };
   return {
       {.name = "shell:ready", .in_order = true, .read = reads(ready)},
       {.name = "shell:set_theme", .in_order = true, .read = reads(set_theme, Argument<PageTheme>{"theme"})},

@@ -21,8 +21,9 @@ namespace hub {
 
 class HubCall {
  public:
-  explicit HubCall(std::vector<std::string> arguments = {}) {
-    const auto program = (fs::canonical("/proc/self/exe").parent_path() / "hub-call").string();
+  static fs::path built_program() { return fs::canonical("/proc/self/exe").parent_path() / "hub-call"; }
+
+  explicit HubCall(std::vector<std::string> arguments = {}, const fs::path& program = built_program()) {
     std::vector<char*> command{const_cast<char*>(program.c_str())};
     for (auto& argument : arguments) command.push_back(argument.data());
     command.push_back(nullptr);
@@ -44,10 +45,20 @@ class HubCall {
 
   /// The answer alone: {"ok":...} or {"error":...}; empty when the program ended. Events on the way are kept.
   std::string call(std::string_view command, std::string_view arguments = "{}") {
-    const auto id = std::to_string(++calls_);
+    return answer_to(send(command, arguments));
+  }
+
+  /// The two halves of call(). An answer that comes while another is awaited is kept among the events.
+  int send(std::string_view command, std::string_view arguments = "{}") {
+    const int id = ++calls_;
     fmt::print(to_, "{{\"id\":{},\"command\":\"{}\",\"args\":{}}}\n", id, command, arguments);
     std::fflush(to_);
-    const auto start = "{\"id\":" + id + ",";
+    return id;
+  }
+  std::string answer_to(int id) {
+    const auto start = fmt::format("{{\"id\":{},", id);
+    for (const auto& line : events)
+      if (line.starts_with(start)) return "{" + line.substr(start.size());
     for (std::string line; !(line = read_line()).empty();) {
       if (line.starts_with(start)) return "{" + line.substr(start.size());
       events.push_back(std::move(line));
@@ -71,6 +82,8 @@ class HubCall {
     std::fclose(from_);
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
   }
+
+  pid_t process() const { return process_; }
 
   std::vector<std::string> events;
 

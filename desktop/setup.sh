@@ -1,0 +1,44 @@
+#!/bin/sh
+# Installs Talvena Hub for this user, or replaces the one that is installed. /S: says nothing. /UPDATE: only replaces.
+# A tar.gz follows the closing brace. The braces also keep the shell from running half of a file that was cut short.
+{
+  set -eu
+  data=${XDG_DATA_HOME-}
+  case $data in /*) ;; *) data=$HOME/.local/share ;; esac
+  data=${LOCALAPPDATA:-$data}
+  folder=$data/talvena-hub
+  update=
+  for word; do
+    case $word in
+      /S) exec >/dev/null ;;
+      /UPDATE) update=1 ;;
+      *) echo "Usage: sh $0 [/S] [/UPDATE]" >&2; exit 2 ;;
+    esac
+  done
+  [ -z "$update" ] || [ -f "$folder/talvena-hub" ] || { echo "No Talvena Hub is installed in $folder." >&2; exit 3; }
+
+  mkdir -p "$folder" "$data/applications" "$data/icons/hicolor/scalable/apps"
+  rm -rf "$folder"/.new.*
+  new=$(mktemp -d "$folder/.new.XXXXXX")
+  trap 'rm -rf "$new"' EXIT
+  sed '1,/^}$/d' <"$0" | (cd "$new" && tar -xzf - --no-same-owner)
+  # With this switch alone the Hub ends at once: it fails only where this system can't run it.
+  LD_BIND_NOW=1 "$new/talvena-hub" --talvena-verified-update-helper
+
+  # Quoted as the Desktop Entry Specification asks.
+  command=$folder/talvena-hub
+  case $command in
+    *[!A-Za-z0-9/._-]*) command=\"$(printf %s "$command" | sed 's/\\/\\\\\\\\/g; s/["`$]/\\\\&/g; s/%/%%/g')\" ;;
+  esac
+  { grep -v '^Exec=' "$new/talvena-hub.desktop.in"; printf 'Exec=%s %%u\n' "$command"; } >"$new/entry"
+
+  sync "$new"/*
+  mv -fT "$new/THIRD-PARTY-NOTICES.md" "$folder/THIRD-PARTY-NOTICES.md"
+  mv -fT "$new/talvena-hub.svg" "$data/icons/hicolor/scalable/apps/talvena-hub.svg"
+  mv -fT "$new/entry" "$data/applications/talvena-hub.desktop"
+  mv -fT "$new/talvena-hub" "$folder/talvena-hub"
+  sync "$folder"
+  update-desktop-database "$data/applications" 2>/dev/null || true
+  echo "Talvena Hub is installed in $folder."
+  exit
+}
