@@ -1,5 +1,6 @@
 /** The steps of a reviewer's test: install, repair, uninstall, finalise, abandon. */
 import { abandonReviewerCandidate, testReviewerCandidate } from '../../bridge/commands'
+import { isCancellation } from '../../bridge/errors'
 import type { HubReviewCandidate, ReviewerPhase, ReviewerTestResult } from '../../bridge/records'
 import { formatFileSize } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
@@ -45,10 +46,12 @@ const recordHead = ({ candidateId, addon }: Tested, phase: ReviewerPhase) => ({
   simulatorLabel: simulatorLabel(hub.getState().selectedTarget?.simulatorId),
 })
 
-/** Also after a failure, which may have restored the folder. */
-const readAgain = async (scopeKey: string, result?: ReviewerTestResult): Promise<void> => {
-  if (result && reviewerScopeKey(hub.getState()) === scopeKey)
-    hub.setState(({ testResults }) => ({ testResults: new Map(testResults).set(result.candidateId, result) }))
+/** A failure may have restored the folder, so without a result the earlier one gives way to the state read back. */
+const readAgain = async (head: ReturnType<typeof recordHead>, result?: ReviewerTestResult): Promise<void> => {
+  const testResults = new Map(hub.getState().testResults)
+  if (result) testResults.set(head.candidateId, result)
+  else testResults.delete(head.candidateId)
+  if (reviewerScopeKey(hub.getState()) === head.accountScopeKey) hub.setState({ testResults })
   await reloadRegistry().catch(() => undefined) // the next listing corrects it
   refreshReviewerChannel()
 }
@@ -93,13 +96,13 @@ const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Pr
     }
   } catch (failure) {
     const text = errorText(failure)
-    if (/cancel/i.test(text)) operation.finish('cancelled', translate('Opération annulée.'))
+    if (isCancellation(text)) operation.finish('cancelled', translate('Opération annulée.'))
     else {
       operation.finish('error', translate('L’opération n’a pas pu être terminée.'), text)
       showNotice(text || translate('Le test natif de ce candidat a échoué.'))
     }
   }
-  await readAgain(head.accountScopeKey, result)
+  await readAgain(head, result)
 }
 
 export const runReviewerPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Promise<void> => {
@@ -126,7 +129,7 @@ export const abandonLocalTest = async (tested: Tested): Promise<void> => {
       operation.finish('error', translate('Restauration interrompue.'), errorText(failure))
       showNotice(errorText(failure) || translate("Le test local n'a pas pu etre restaure."))
     }
-    await readAgain(head.accountScopeKey, result)
+    await readAgain(head, result)
   })
 }
 

@@ -45,10 +45,9 @@ const operationLine = (state: CandidateState): string => {
   if (running) return `${operation.simulatorLabel} · ${statusText(state)}`
   const message = redactDiagnosticText(operationMessage(operation))
   if (!interrupted) return message
-  return (
-    message +
-    translate(installed || unverified ? ' L’add-on reste installé.' : ' Vous pouvez réessayer l’installation.')
-  )
+  if (installed || unverified) return message + translate(' L’add-on reste installé.')
+  // A finalisation that restored the folder may only have its receipt left to send.
+  return operation.action === 'review' ? message : message + translate(' Vous pouvez réessayer l’installation.')
 }
 
 const placeLine = (state: CandidateState, target: SelectedTarget | null): string => {

@@ -1,7 +1,7 @@
 import './review.css'
 import { RefreshCw } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { refreshReviewerChannel, selectCandidate } from '../../actions/review/channel'
+import { clearCandidateFocus, refreshReviewerChannel, selectCandidate } from '../../actions/review/channel'
 import type { HubReviewCandidate } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { simulatorNames } from '../../rules/install/words'
@@ -32,6 +32,7 @@ const CandidateCard = ({ candidate, state, selected }: CardProps) => {
     if (!isFocused) return
     button.current?.focus({ preventScroll: true })
     button.current?.scrollIntoView({ block: 'nearest' })
+    clearCandidateFocus() // or the card would take it from the search field whenever a filter brings it back
   }, [isFocused])
   return (
     <li className="addon-card">

@@ -1,0 +1,134 @@
+// @vitest-environment happy-dom
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { openCandidate, refreshReviewerChannel, watchReviewerChannel } from '../../actions/review/channel'
+import { managePrivateInstallation } from '../../actions/review/private-installation'
+import type { HubReviewCandidate, NativeRegistryEntry } from '../../bridge/records'
+import { type FakeNative, fakeNative } from '../../bridge/testing/native'
+import { setLanguagePreference } from '../../i18n/language'
+import { nativeModeMarker } from '../../lib/settings'
+import { msfs2020, msfs2024, targetOf } from '../../rules/install/testing/folders'
+import { hub, initialState } from '../../state/hub-state'
+import { QuestionDialog } from '../question/QuestionDialog'
+import PrivateCatalog from './PrivateCatalog'
+
+const candidateId = '1b4e28ba-2fa1-41d2-883f-0016d3cca427'
+const candidate = {
+  candidateId,
+  revisionId: 'first',
+  addon: { id: 'fjord', versionId: 'fjord-2', title: 'Fjord', version: '2.0.0' },
+  package: { sha256: 'ab', byteSize: 1000 },
+  testStatus: 'not-tested',
+} as HubReviewCandidate
+const entry = {
+  installationId: 'installation',
+  catalogId: `review-candidate:${candidateId}`,
+  addonId: 'fjord',
+  packageName: 'fjord',
+  creatorAddonVersionId: 'fjord-2',
+  version: '2.0.0',
+  sourceChecksum: 'sha256-ab',
+  mode: nativeModeMarker,
+  simulatorId: 'msfs-2024',
+  targetName: 'Community',
+  targetToken: msfs2024.targetToken,
+} as NativeRegistryEntry
+const underTest = { candidateId, targetSimulatorId: 'msfs-2024', status: 'installed-for-test', lifecycleChecks: [] }
+
+let native: FakeNative
+let stopWatching: () => void
+const choose = async (name: string) => userEvent.click((await screen.findAllByRole('button', { name })).at(-1)!)
+const confirm = async (name: string) => {
+  await choose(name)
+  await screen.findByRole('dialog')
+  await choose(name)
+}
+const offer = (...candidates: HubReviewCandidate[]) => {
+  native.answers.get_hub_reviewer_candidates = { status: 'available', message: '', candidates }
+  return act(refreshReviewerChannel)
+}
+const idle = () => waitFor(() => expect(hub.getState().work.size).toBe(0))
+
+beforeEach(async () => {
+  setLanguagePreference('fr')
+  native = fakeNative({
+    get_installed_addons: [entry],
+    get_reviewer_candidate_resume_state: underTest,
+    test_reviewer_candidate: underTest,
+  })
+  const hubAccount = { status: 'connected', message: '' } as const
+  const installedRegistry = new Map([['installation', entry]])
+  hub.setState({ ...initialState(), hubAccount, installedRegistry, selectedTarget: targetOf(msfs2024) }, true)
+  stopWatching = watchReviewerChannel()
+  await offer(candidate)
+  openCandidate(candidateId)
+  render(
+    <>
+      <PrivateCatalog />
+      <QuestionDialog />
+    </>,
+  )
+  await screen.findByRole('button', { name: 'Réparer' })
+})
+afterEach(() => {
+  cleanup()
+  stopWatching()
+})
+
+test('a finalisation that restored the folder before it failed no longer shows the version as installed', async () => {
+  await choose('Réparer')
+  await idle()
+  fakeNative({
+    get_installed_addons: [],
+    get_reviewer_candidate_resume_state: null,
+    test_reviewer_candidate: () => Promise.reject(new Error('The answer was lost.')),
+  })
+  await confirm('Finaliser après mon essai')
+  await waitFor(() => expect(screen.queryByRole('button', { name: 'Réparer' })).toBeNull())
+  expect(screen.queryByText(/reste installé|Vous pouvez réessayer/)).toBeNull()
+})
+
+test.each([
+  ['Operation cancelled by user.', 'cancelled'],
+  ['Unable to write caution_cancel.wav', 'error'],
+])('the failure %j ends the record as %s', async (message, status) => {
+  fakeNative({ test_reviewer_candidate: () => Promise.reject(new Error(message)) })
+  await choose('Réparer')
+  await idle()
+  expect(hub.getState().operations[0]?.status).toBe(status)
+})
+
+test('nothing is sent for a revision that changed while the confirmation was open', async () => {
+  await choose('Finaliser après mon essai')
+  await screen.findByRole('dialog')
+  await offer({ ...candidate, revisionId: 'second' })
+  await choose('Finaliser après mon essai')
+  await idle()
+  expect(hub.getState().notice?.message).toMatch(/^L’accès à cette version privée a changé/)
+  expect(native.commands()).not.toContain('test_reviewer_candidate')
+})
+
+test('a test on the other simulator is managed by selecting its target', async () => {
+  act(() => hub.setState({ selectedTarget: targetOf(msfs2020) }))
+  await choose('Gérer l’installation')
+  await screen.findByRole('button', { name: 'Réparer' })
+  expect(hub.getState().selectedTarget?.targetToken).toBe(entry.targetToken)
+})
+
+test('the test of a withdrawn candidate can still be abandoned', async () => {
+  fakeNative({ abandon_reviewer_candidate: { ...underTest, status: 'abandoned' }, get_installed_addons: [] })
+  await offer()
+  act(() => managePrivateInstallation(entry))
+  act(() => void hub.getState().notice?.action?.run())
+  await choose('Abandonner et restaurer l’état précédent')
+  await idle()
+  expect(native.requests('abandon_reviewer_candidate')).toEqual([{ candidateId }])
+  expect(hub.getState().installedRegistry.size).toBe(0)
+})
+
+test('an opened candidate takes the focus once, and not from the search field', async () => {
+  expect(document.activeElement?.className).toBe('addon-open')
+  await userEvent.type(screen.getByRole('searchbox'), 'z{Backspace}')
+  expect(document.activeElement).toBe(screen.getByRole('searchbox'))
+})
