@@ -6,6 +6,7 @@ import {
   prepareHubUpdate,
   subscribeInstallProgress,
 } from '../../bridge/commands'
+import { isCancellation } from '../../bridge/errors'
 import { isNativeRuntime } from '../../bridge/host'
 import type { InstallProgressEvent } from '../../bridge/records'
 import { formatFileSize } from '../../i18n/format'
@@ -144,7 +145,7 @@ export const downloadHubUpdate = async (): Promise<void> => {
       offerAgain()
     } catch (failure) {
       const text = errorText(failure) || translate('erreur inconnue')
-      const isCancelled = /cancel/i.test(text)
+      const isCancelled = isCancellation(text)
       const message = isCancelled ? 'Preparation installeur annulee.' : `Verification installeur echouee (${text}).`
       end(isCancelled ? 'cancelled' : 'error', { status: 'unavailable', progress: 100, message })
     }

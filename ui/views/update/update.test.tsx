@@ -73,7 +73,7 @@ test('a download shows its progress under a plain badge, and its installer is th
 test.each([
   ['another file', () => ({ ...prepared, sha256: 'b'.repeat(64) }), 'error'],
   ['no answer', () => null, 'error'],
-  ['a cancellation', () => Promise.reject(new Error('Operation cancelled.')), 'cancelled'],
+  ['a cancellation', () => Promise.reject(new Error('Operation cancelled by user.')), 'cancelled'],
 ])('a download that ends with %s can be tried again, and launches nothing', async (_, answer, status) => {
   native.answers.prepare_verified_hub_update = answer
   await press('Télécharger')
