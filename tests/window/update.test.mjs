@@ -1,0 +1,137 @@
+// An older Hub updates itself with the installer that the build makes.
+import assert from 'node:assert/strict'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, afterEach, test } from 'node:test'
+import { builtProgram, control, eventually, installer, makeProfile, openWindow, settings, version } from '../window.mjs'
+import { operationsEnded, packagesIn, pairAccount, startInstalls } from './installing.mjs'
+import { chooseSimulator, goTo } from './steps.mjs'
+
+const profile = makeProfile()
+const home = join(profile.folder, 'my home')
+const program = join(home, '.local/share/talvena-hub/talvena-hub')
+const data = join(home, '.local/share/Talvena Hub')
+// The Hub and its installer find their folders from the home alone; the stand-in browser becomes the system's.
+const environment = {
+  HOME: home,
+  LOCALAPPDATA: undefined,
+  XDG_DATA_HOME: undefined,
+  XDG_DATA_DIRS: `${profile.environment.XDG_DATA_HOME}:/usr/share`,
+}
+const env = { ...process.env, ...profile.environment, ...environment }
+
+/** The same build with another version in its ELF note. */
+const installOlderHub = (older) => {
+  mkdirSync(home)
+  execFileSync('sh', [installer], { env })
+  const bytes = readFileSync(builtProgram)
+  bytes.write(older.padEnd(version.length, '\0'), bytes.indexOf(`Talvena\0${version}`) + 'Talvena\0'.length)
+  writeFileSync(program, bytes)
+}
+
+/** The ids of the processes that run the installed file. */
+const runningHubs = () =>
+  spawnSync('find', ['-L', '/proc', '-maxdepth', '2', '-name', 'exe', '-samefile', program], { encoding: 'utf8' })
+    .stdout.match(/\d+/g)
+    ?.map(Number) ?? []
+const stopHubs = async () => {
+  for (const id of runningHubs()) spawnSync('sh', ['-c', `kill ${id}`]) // a second start may have ended since
+  await eventually(() => runningHubs().length === 0)
+}
+
+let hub
+afterEach(() => hub.close().catch(() => undefined)) // the update may have closed it
+after(async () => {
+  await stopHubs()
+  profile.remove()
+})
+
+const cachedFiles = (ending) => {
+  const cache = join(data, 'SignedUpdateCacheProduction')
+  return readdirSync(cache, { recursive: true })
+    .filter((name) => name.endsWith(ending))
+    .map((name) => join(cache, name))
+}
+const record = () => cachedFiles('.json').map((file) => JSON.parse(readFileSync(file)))[0]
+
+/** The network returns an hour later, which makes the page look for an update by itself. */
+const checkAutomatically = () =>
+  hub.script(() => {
+    const { now } = Date
+    Date.now = () => now() + 3_600_000
+    dispatchEvent(new Event('online'))
+    Date.now = now
+  })
+
+test('an older Hub downloads the installer, is replaced by it and comes back with everything kept', async () => {
+  installOlderHub('1.0.10')
+  await control('PUT', '/update', { version: '1.0.11' })
+  hub = await openWindow({ profile, program, environment, settings: settings('fr', 'dark') })
+  await hub.see('La version 1.0.11 est disponible.', '.update-notice')
+  await hub.choose('Plus tard')
+  await pairAccount(hub)
+  await chooseSimulator(hub)
+  await startInstalls(hub, ['Masse et centrage'])
+  await operationsEnded(hub, 1)
+  const packages = packagesIn(profile)
+  assert.equal(await hub.script(() => document.querySelector('.update-notice')), null)
+
+  await control('PUT', '/update', { version, installerFile: installer })
+  await checkAutomatically()
+  await hub.see(`La version ${version} est disponible.`, '.update-notice')
+
+  await control('POST', '/switches', {
+    path: '/media/com_talvena_hub/downloads/*',
+    times: 1,
+    chunkSize: 16384,
+    chunkDelay: 200,
+  })
+  await hub.choose('Télécharger')
+  await hub.until(() => document.querySelector('.update-notice progress')?.value > 0)
+  await hub.choose('Annuler l’opération pour Talvena Hub')
+  await hub.see('Le téléchargement n’a pas abouti.', '.update-notice')
+  assert.deepEqual([...cachedFiles('.download'), ...cachedFiles('.exe')], [])
+  await hub.click('.update-notice .primary')
+  await hub.see('La mise à jour est prête', '.update-notice')
+
+  const [oldHub] = runningHubs()
+  await control('DELETE', '/log')
+  await hub.choose('Installer et redémarrer')
+  await eventually(() => record()?.outcome)
+  assert.deepEqual([record().outcome, record().observedVersion], ['completed', version])
+  assert.ok(!runningHubs().includes(oldHub))
+
+  // The new Hub is the real program, which no driver can control: the link log shows that its page runs.
+  const linkLog = join(data, 'Diagnostics/deep-link-handoffs-v2.jsonl')
+  const publicationRequests = async () =>
+    (await control('GET', '/log')).filter(({ path }) => path?.endsWith('/production.json')).length
+  await eventually(async () => (await publicationRequests()) >= 3) // the old Hub's, the helper's, the new page's
+  execFileSync('gio', ['open', 'talvena-hub:open'], { env, stdio: 'ignore' })
+  await eventually(() => existsSync(linkLog) && /single-instance.*frontend/s.test(readFileSync(linkLog, 'utf8')))
+  await stopHubs()
+
+  hub = await openWindow({ profile, environment })
+  await goTo(hub, 'Accueil')
+  await hub.see('MSFS 2024', '.destination')
+  assert.equal(await hub.script(() => localStorage.getItem('talvena.hub.appearance')), 'dark')
+  await goTo(hub, 'Add-ons installés')
+  await hub.see('Masse et centrage')
+  await hub.choose('Paramètres')
+  await hub.see('Connecté', '.account .badge')
+  assert.deepEqual(packagesIn(profile), packages)
+})
+
+test('a Hub that runs from elsewhere stays open, and says why', async () => {
+  await control('PUT', '/update', { version: '9.0.0', installerFile: installer })
+  hub = await openWindow({ settings: settings() })
+  await hub.choose('Télécharger')
+  await hub.choose('Installer et redémarrer')
+  await hub.see('Le Hub reste ouvert')
+  await hub.choose('Plus tard')
+  await hub.choose('Aide et diagnostic')
+  await hub.click('.debug-switch')
+  await goTo(hub, 'Activité')
+  await hub.click('.operation.error summary')
+  await hub.see('Cette version du Hub se met à jour avec un nouvel installateur Talvena.', '.operation.error')
+})
