@@ -111,18 +111,21 @@ Result<InstallationSyncResult> outcome_of_answer(HttpResponse& response, std::ui
                                 answer.accepted_at.value_or(now_rfc3339())};
 }
 
-Result<InstallationSyncResult> upload_snapshot(AccountSession session, const std::string& reason) {
-  auto& account = session.metadata;
+Result<InstallationSyncResult> upload_snapshot(const std::string& reason) {
   TRY(get_installed_addons());  // reconciles the registry with the Community folders
   InstallationSnapshot snapshot;
   TRY(snapshot.installations, read_registry_for_snapshot());
+  // Asked for again: the token may have expired during the steps before, and its refusal would unpair the account.
+  auto session = refresh_hub_account_session();
+  if (!session) return outcome_without_session(session.error());
+  auto& account = session->metadata;
   TRY(snapshot.sequence, reserve_installation_sync_sequence(account));
   snapshot.device_name = resolve_device_label(account.device_label);
 
   TRY(const auto url, device_endpoint_url(account, "/installations"));
   auto response = send_account_request({.method = "PUT",
                                         .url = url,
-                                        .access_token = session.access_token,
+                                        .access_token = session->access_token,
                                         .body = write_record(snapshot),
                                         .headers = {{"X-Talvena-Hub-Sync-Reason", reason}}},
                                        "Installation synchronization is temporarily unavailable");
@@ -159,7 +162,7 @@ Result<InstallationSyncResult> sync_hub_installations(const SyncHubInstallations
   ignore(upload_download_starts(session->metadata, session->access_token),
          "starts are reported on a best-effort basis");
   TRY(upload_download_receipts(session->metadata, session->access_token));
-  return upload_snapshot(*session, request.reason);
+  return upload_snapshot(request.reason);
 }
 
 }  // namespace hub

@@ -1,8 +1,11 @@
 #include "reports/installation_sync.hpp"
 
+#include <future>
+
 #include "base/uuid.hpp"
 #include "platform/computer_name.hpp"
 #include "platform/jobs.hpp"
+#include "registry/registry_updates.hpp"
 #include "reports/download_events.hpp"
 #include "support/installed_examples.hpp"
 #include "support/paired_account.hpp"
@@ -115,6 +118,21 @@ TEST_F(InstallationSync, UploadsTheHistoryFirstAndStopsOnlyForReceipts) {
   wait_for_background_jobs();
   EXPECT_EQ(sync(), "Talvena download history returned HTTP 503.");
   EXPECT_EQ(requests_to(path).size(), 1u);
+}
+
+TEST_F(InstallationSync, ATokenThatExpiresOnTheWayDoesNotUnpairTheAccount) {
+  expire_access_token();
+  control("DELETE", "/log");
+  std::future<std::string> synced;
+  EXPECT_TRUE(change_native_registry([&](const NativeRegistry&) {  // keeps the sync waiting after its renewal
+    synced = std::async(std::launch::async, sync, "scan");
+    EXPECT_TRUE(eventually([] { return !requests_to(account_api("token")).empty(); }));
+    const std::lock_guard renewed(account_session_lock());
+    control("PUT", "/clock", R"({"offsetSeconds":901})");
+    expire_access_token();
+    return false;
+  }));
+  EXPECT_EQ(synced.get(), "synced");
 }
 
 TEST_F(InstallationSync, StoresWhyItFailed) {
