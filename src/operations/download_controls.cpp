@@ -4,19 +4,16 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
-#include <optional>
 
 namespace hub {
-
-using Clock = std::chrono::steady_clock;
 
 struct DownloadControl {
   std::mutex guard;
   std::condition_variable_any changed;
   std::stop_source pause;  // replaced at each resume
-  std::chrono::nanoseconds paused_before{};
-  std::optional<Clock::time_point> paused_since;
   bool over = false;
+
+  bool is_paused() const { return pause.stop_requested(); }
 };
 
 namespace {
@@ -84,16 +81,8 @@ Result<bool> set_download_control_paused(std::string_view operation_id, bool pau
   if (!control) return fail(over_text);
   const std::lock_guard hold(control->guard);
   if (control->over) return fail(over_text);
-  auto& since = control->paused_since;
-  if (paused && !since) {
-    since = Clock::now();
-    control->pause.request_stop();
-  }
-  if (!paused && since) {
-    control->paused_before += Clock::now() - *since;
-    since.reset();
-    control->pause = {};
-  }
+  if (paused) control->pause.request_stop();
+  else if (control->is_paused()) control->pause = {};
   control->changed.notify_all();
   return paused;
 }
@@ -102,21 +91,14 @@ bool is_download_paused(std::string_view operation_id) {
   const auto control = find_download_control(operation_id);
   if (!control) return false;
   const std::lock_guard hold(control->guard);
-  return control->paused_since && !control->over;
-}
-
-std::chrono::nanoseconds download_paused_duration(std::string_view operation_id) {
-  const auto control = find_download_control(operation_id);
-  if (!control) return {};
-  const std::lock_guard hold(control->guard);
-  return control->paused_before + (control->paused_since ? Clock::now() - *control->paused_since : Clock::duration{});
+  return control->is_paused() && !control->over;
 }
 
 void wait_while_download_paused(std::string_view operation_id, std::stop_token cancelled) {
   const auto control = find_download_control(operation_id);
   if (!control) return;
   std::unique_lock hold(control->guard);
-  control->changed.wait(hold, cancelled, [&] { return !control->paused_since || control->over; });
+  control->changed.wait(hold, cancelled, [&] { return !control->is_paused() || control->over; });
 }
 
 }  // namespace hub

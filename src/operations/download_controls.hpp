@@ -1,7 +1,6 @@
 #pragma once
 // Pause and resume of running downloads. A control lives as long as its download; the process may have 32.
 
-#include <chrono>
 #include <memory>
 #include <stop_token>
 #include <string>
@@ -33,7 +32,6 @@ Result<DownloadControlHandle> register_download_control(std::string_view operati
 /// Whether the download is paused now.
 Result<bool> set_download_control_paused(std::string_view operation_id, bool paused);
 bool is_download_paused(std::string_view operation_id);
-std::chrono::nanoseconds download_paused_duration(std::string_view operation_id);
 
 /// Sleeps until the download is resumed or `cancelled` is stopped. Returns at once when there is no such download.
 void wait_while_download_paused(std::string_view operation_id, std::stop_token cancelled);

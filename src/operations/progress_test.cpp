@@ -98,7 +98,6 @@ TEST(DownloadControls, APausedDownloadWakesAtOnce) {
     });
     EXPECT_EQ(check_cancelled_or_wait_while_paused(reporter).has_value(), !cancelled);
     EXPECT_LT(Clock::now() - woken, std::chrono::milliseconds(60));
-    EXPECT_GE(download_paused_duration("paused"), std::chrono::milliseconds(120));
   }
   EXPECT_THAT(listener.events, SizeIs(1));
   forget_cancelled_operation("paused");
