@@ -245,6 +245,22 @@ TEST_F(Downloads, ACancellationEndsEveryWait) {
   }
 }
 
+TEST_F(Downloads, ACancellationDoesNotWaitForATokenRenewalNorLoseIt) {
+  pair_with_service();
+  expire_access_token();
+  control("DELETE", "/log");
+  std::unique_lock busy(account_session_lock());  // as during a request on a silent connection
+  auto download = start(fetch, operation);
+  EXPECT_TRUE(eventually([&] { return is_present(partial.parent_path()); }));
+  operation.cancel();
+  EXPECT_EQ(download.wait_for(promptly), std::future_status::ready);
+  busy.unlock();
+  EXPECT_EQ(download.get(), "Operation cancelled by user.");
+  wait_for_background_jobs();
+  EXPECT_EQ(requests_to(account_api("token")).size(), 1u);
+  EXPECT_EQ(get_hub_account_status().message, connected_message);
+}
+
 TEST_F(Downloads, ACancellationEndsTheCatalogueRefresh) {
   const auto index =
       load_compact_catalog_index(fmt::format("https://{}/api/v2/creator/catalog-index.json", settings::api_host));

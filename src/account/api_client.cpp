@@ -1,5 +1,7 @@
 #include "account/api_client.hpp"
 
+#include <algorithm>
+
 #include "account/fields.hpp"
 #include "base/limits.hpp"
 #include "base/settings.hpp"
@@ -56,6 +58,12 @@ Result<HttpResponse> send_account_request(AccountRequest request, std::string_vi
 bool is_success(const HttpResponse& response) { return response.status() / 100 == 2; }
 
 bool is_access_refused(const HttpResponse& response) { return response.status() == 401 || response.status() == 403; }
+
+std::optional<std::string_view> redirect_location(const HttpResponse& response) {
+  const auto location = response.header("Location");
+  const auto is_visible = [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); };
+  return location && std::ranges::all_of(*location, is_visible) ? location : std::nullopt;
+}
 
 Result<Json> parse_account_response_json(HttpResponse& response, std::size_t max_size) {
   const auto too_large = fail("Talvena account response exceeds the size limit.");

@@ -46,6 +46,8 @@ Result<HttpResponse> send_account_request(AccountRequest request, std::string_vi
 bool is_success(const HttpResponse& response);
 /// 401 or 403.
 bool is_access_refused(const HttpResponse& response);
+/// The Location header, unless it holds anything but visible ASCII and tabs.
+std::optional<std::string_view> redirect_location(const HttpResponse& response);
 
 /// The body as JSON, whatever the status. Of a repeated key the last value counts.
 Result<Json> parse_account_response_json(HttpResponse& response, std::size_t max_size);

@@ -69,7 +69,7 @@ Result<HttpResponse> get_as(const DownloadAccountContext& context, Url url, std:
 }  // namespace
 
 Result<PolicyResponse> fetch_download_policy(std::stop_token cancelled) {
-  TRY(const auto context, resolve_download_account_context());
+  TRY(const auto context, resolve_download_account_context(cancelled));
   TRY(auto response, get_as(context, account_endpoint_url(context.origin, "download-policy"),
                             "Download policy unavailable", cancelled));
   TRY(auto document, read_account_success_body(response, "download policy"));
@@ -98,13 +98,12 @@ Result<void> validate_download_policy(const PolicyResponse& policy) {
 Result<PublicDownloadTicket> request_download_ticket(const Url& signed_url, std::string_view sha256, std::uint64_t size,
                                                      const PolicyResponse& policy, std::stop_token cancelled) {
   TRY(const auto object_path, object_path_of(signed_url, sha256));
-  TRY(const auto context, resolve_download_account_context());
+  TRY(const auto context, resolve_download_account_context(cancelled));
   const auto broker = context.origin.with_path(fmt::format("/hub-broker{}{}", objects_route, object_path));
   TRY(const auto response, get_as(context, broker, "Download ticket unavailable", cancelled));
   if (response.status() != 307) return fail("Talvena download broker returned HTTP {}.", response.status());
-  const auto location = response.header("Location");
-  if (!location || !std::ranges::all_of(*location, [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); }))
-    return fail("Talvena download broker returned no ticket.");
+  const auto location = redirect_location(response);
+  if (!location) return fail("Talvena download broker returned no ticket.");
   TRY(const auto current, check_server_clock_skew(response.header("Date"), now()));
   TRY(auto ticket, parse_public_download_ticket(*location, object_path, sha256, size, policy, current));
   TRY(ensure_account_unchanged(context.metadata));
@@ -123,7 +122,7 @@ Result<PublicDownloadTicket> parse_public_download_ticket(std::string_view text,
   if (*expires <= unix_seconds) return fail("hub-download-ticket-expired: {} The ticket has expired.", invalid_ticket);
   if (*expires > unix_seconds + max_ticket_lifetime)
     return fail("hub-download-ticket-ttl-invalid: {} Its lifetime exceeds the permitted 120 seconds.", invalid_ticket);
-  return PublicDownloadTicket{*url, size};
+  return PublicDownloadTicket{*url};
 }
 
 Result<Instant> check_server_clock_skew(std::optional<std::string_view> date, Instant local) {

@@ -34,7 +34,6 @@ Result<void> validate_download_policy(const PolicyResponse& policy);
 
 struct PublicDownloadTicket {
   Url url;  // its query is a credential: never log it
-  std::uint64_t bytes = 0;
 };
 
 /// A ticket for one attempt to download the package that the catalogue signed.

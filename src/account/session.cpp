@@ -1,8 +1,11 @@
 #include "account/session.hpp"
 
+#include <future>
+
 #include "account/tokens.hpp"
 #include "base/text.hpp"
 #include "base/time.hpp"
+#include "platform/jobs.hpp"
 
 namespace hub {
 namespace {
@@ -41,9 +44,7 @@ Result<AccountSession> renew_if_due(const HubAccountMetadata& account, const Cre
   return renewed;
 }
 
-}  // namespace
-
-std::expected<AccountSession, SessionFailure> refresh_hub_account_session() {
+std::expected<AccountSession, SessionFailure> read_or_renew_session() {
   using enum SessionFailure::Cause;
   const std::lock_guard lock(account_session_lock());
   const auto stored = read_hub_account_metadata();
@@ -61,15 +62,33 @@ std::expected<AccountSession, SessionFailure> refresh_hub_account_session() {
   return *std::move(session);
 }
 
+}  // namespace
+
+std::expected<AccountSession, SessionFailure> refresh_hub_account_session(std::stop_token cancelled) {
+  if (!cancelled.stop_possible()) return read_or_renew_session();
+  std::packaged_task task(read_or_renew_session);
+  auto session = task.get_future();
+  std::stop_source over;
+  const std::stop_callback on_cancel(cancelled, [&] { over.request_stop(); });
+  const auto started = start_background_job([task = std::move(task), over]() mutable {
+    task();
+    over.request_stop();
+  });
+  if (!started) return read_or_renew_session();
+  sleep_until(std::chrono::steady_clock::time_point::max(), over.get_token());
+  if (!cancelled.stop_requested()) return session.get();
+  return std::unexpected(SessionFailure{{"The account request was interrupted."}, SessionFailure::interrupted});
+}
+
 std::string localize_account_error(std::string_view message) {
   if (message == authorization_expired) return "Le compte Talvena doit être reconnecté sur cet appareil.";
   if (ascii_lower(message).contains("token")) return "La session Talvena n’a pas pu être renouvelée.";
   return std::string(message);
 }
 
-Result<DownloadAccountContext> resolve_download_account_context() {
+Result<DownloadAccountContext> resolve_download_account_context(std::stop_token cancelled) {
   constexpr std::string_view label = "Download account origin";
-  auto session = refresh_hub_account_session();
+  auto session = refresh_hub_account_session(cancelled);
   if (!session && session.error().cause == SessionFailure::not_paired) {
     TRY(auto origin, parse_approved_account_origin(default_account_origin(), label));
     return DownloadAccountContext{std::move(origin)};

@@ -13,6 +13,7 @@ struct AccountSession {
 /// TRY passes it on as the plain failure. Callers that word the cases differently look at the cause.
 struct SessionFailure : Failure {
   enum Cause {
+    interrupted,  // only for a caller that passed a stop token
     metadata_unreadable,
     not_paired,         // the message is `authorization_expired`
     session_lost,       // the tokens are missing or damaged: only a new pairing helps
@@ -26,7 +27,8 @@ struct SessionFailure : Failure {
 };
 
 /// Reads the account and its tokens under the session lock, and renews them if they expire within a minute.
-std::expected<AccountSession, SessionFailure> refresh_hub_account_session();
+/// `cancelled` ends the wait, not the renewal: one that is broken off would lose the new refresh token.
+std::expected<AccountSession, SessionFailure> refresh_hub_account_session(std::stop_token cancelled = {});
 
 /// What the user is told instead of the code, or of a text that speaks of tokens.
 std::string localize_account_error(std::string_view message);
@@ -37,6 +39,6 @@ struct DownloadAccountContext {
   std::optional<HubAccountMetadata> metadata;  // nothing for a guest
   std::string access_token;                    // empty for a guest
 };
-Result<DownloadAccountContext> resolve_download_account_context();
+Result<DownloadAccountContext> resolve_download_account_context(std::stop_token cancelled = {});
 
 }  // namespace hub

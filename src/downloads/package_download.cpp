@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "account/api_client.hpp"
 #include "downloads/transfer_slots.hpp"
 #include "operations/download_controls.hpp"
 #include "platform/http_status.hpp"
@@ -48,9 +49,8 @@ std::string resolve_location(const Url& base, std::string_view location) {
 }
 
 Result<Url> follow_private_redirect(const Url& from, const HttpResponse& response) {
-  const auto location = response.header("Location");
-  const auto is_visible = [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); };
-  if (!location || !std::ranges::all_of(*location, is_visible)) return fail("Package redirect has no valid Location.");
+  const auto location = redirect_location(response);
+  if (!location) return fail("Package redirect has no valid Location.");
   const auto target = resolve_location(from, *location);
   if (!parse_url(target)) return fail("Package redirect URL is invalid.");
   return check_private_candidate_url(target);

@@ -37,8 +37,8 @@ bool is_terminal_reviewer_ticket_error(int status, std::string_view code) {
          std::ranges::find(terminal_codes, code) != std::end(terminal_codes);
 }
 
-Result<AccountSession> open_session() {
-  auto session = refresh_hub_account_session();
+Result<AccountSession> open_session(std::stop_token cancelled) {
+  auto session = refresh_hub_account_session(cancelled);
   if (session) return *std::move(session);
   const auto& failure = session.error();
   if (failure.cause == SessionFailure::metadata_unreadable) return std::unexpected<Failure>(failure);
@@ -71,7 +71,7 @@ Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_v
   TRY(require_canonical_uuid(candidate_id, "candidate identity"));
   TRY(require_canonical_uuid(native_run_id, "native reviewer run identity"));
   TRY(const auto device, get_reviewer_device_public_key());
-  TRY(const auto session, open_session());
+  TRY(const auto session, open_session(cancelled));
   TRY(const auto url,
       account_endpoint_url(session.metadata, fmt::format("reviewer-candidates/{}/download-ticket", candidate_id)));
   const Json body = Json::Object{{"schemaVersion", "hub-reviewer-ticket-request-2"},
