@@ -225,6 +225,13 @@ TEST_F(ReviewerChannel, RefusesHostileTickets) {
   }
 }
 
+TEST_F(ReviewerChannel, AKeyOutOfReachDoesNotEndTheAuthorisation) {
+  // As with a locked keyring: the sealed tokens are there, and their key is not.
+  for (const auto& [path, content] : everything_in(profile.path()))
+    if (path.ends_with("/session.key")) fs::remove(profile / path);
+  EXPECT_EQ(error_of(request_reviewer_download_ticket(id, run_id)), reviewer_session_lost);
+}
+
 TEST_F(ReviewerChannel, ARenewalMustKeepTheBinding) {
   const auto initial = ticket();
   EXPECT_EQ(error_of(renew_reviewer_download_ticket(initial)), "");

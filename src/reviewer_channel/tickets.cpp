@@ -43,7 +43,9 @@ Result<AccountSession> open_session(std::stop_token cancelled) {
   const auto& failure = session.error();
   if (failure.cause == SessionFailure::metadata_unreadable) return std::unexpected<Failure>(failure);
   if (failure.cause == SessionFailure::not_paired) return fail_terminally("ACCOUNT_DISCONNECTED", reviewer_not_paired);
-  if (failure.has_no_tokens() || is_authorization_expired(failure))
+  // A locked keyring is no lost authorisation: the test goes on once it is unlocked.
+  if (failure.cause == SessionFailure::store_unreachable) return fail("{}", reviewer_session_lost);
+  if (failure.cause == SessionFailure::session_lost || is_authorization_expired(failure))
     return fail_terminally("ACCOUNT_DISCONNECTED", reviewer_session_lost);
   return fail("{}", localize_account_error(failure.message));
 }
@@ -109,7 +111,7 @@ Result<void> check_reviewer_download_ticket(const HubReviewerDownloadTicket& tic
   TRY(require_canonical_uuid(ticket.review_ticket_id, "reviewer receipt ticket identity"));
   if (ticket.receipt_nonce.size() != 43 || !is_ascii_identifier(ticket.receipt_nonce, "-_", 43))
     return fail("Reviewer receipt nonce is invalid.");
-  TRY(check_timestamp_window(ticket.receipt_expires_at, "reviewer receipt ticket expiry", 13h));
+  TRY(check_timestamp_window(ticket.receipt_expires_at, "reviewer receipt ticket expiry", max_receipt_lifetime));
   return {};
 }
 

@@ -2,12 +2,16 @@
 // Download tickets for private candidates. Nothing is cached or retried. A failure is terminal when the authorisation
 // is gone for good; its message then carries the service's code and detail.
 
+#include <chrono>
 #include <stop_token>
 
 #include "base/url.hpp"
 #include "reviewer_channel/channel_records.hpp"
 
 namespace hub {
+
+/// How long after a ticket its receipt can be accepted, at most.
+inline constexpr std::chrono::hours max_receipt_lifetime(13);
 
 /// The ticket has passed check_reviewer_download_ticket(), and is for this run.
 Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_view candidate_id,
