@@ -153,7 +153,7 @@ class ReviewerTest : public testing::Test {
 
 class ReviewerTestOfEachKind : public ReviewerTest, public testing::WithParamInterface<std::tuple<const char*, bool>> {
  protected:
-  /// Prepares, and the user's file is rewritten in place.
+  /// Prepares, and the user's files are rewritten in place.
   void install_candidate() {
     const auto prepared = result_of(run("prepare"));
     ASSERT_EQ(prepared.status, "installed-for-test");
@@ -162,6 +162,8 @@ class ReviewerTestOfEachKind : public ReviewerTest, public testing::WithParamInt
     EXPECT_FALSE(is_present(simulator.community / (slug + "-old") / "manifest.json"));
     EXPECT_EQ(is_present(simulator.community / notes), is_update);
     simulator.write(notes, "rewritten in flight");
+    if (const auto retired = slug + "-old/livery.dds"; is_present(simulator.community / retired))
+      simulator.write(retired, "repainted in flight");
   }
 
   void expect_earned_receipt(const Json& receipt, Files installed) const {
@@ -303,6 +305,21 @@ TEST_F(ReviewerTest, AReceiptThatCanNoLongerBeSentCanBeAbandoned) {
   EXPECT_EQ(result_of(abandon()).status, "abandoned");
   EXPECT_EQ(picture(), edited);
   expect_test_ended();
+}
+
+TEST_F(ReviewerTest, AReceiptThatIsNeverAcceptedHoldsTheAddonOnlyUntilItExpires) {
+  ASSERT_NO_FATAL_FAILURE(leave_receipt_pending(R"("status":403)"));
+  const auto uninstall_after = [&](int hours) {
+    auto test = state();
+    test.pending_receipt = Json::Object{{"completedAt", format_rfc3339(now() - std::chrono::hours(hours))}};
+    EXPECT_TRUE(record_reviewer_checkpoint(test, "receipt-pending"));
+    return error_of(uninstall_through(*hub, *published));
+  };
+  EXPECT_THAT(uninstall_after(12), HasSubstr(held_by_test));
+  EXPECT_EQ(uninstall_after(14), "");
+  const auto uninstalled = picture();
+  EXPECT_EQ(result_of(abandon()).status, "abandoned");
+  EXPECT_EQ(picture(), uninstalled);
 }
 
 TEST_F(ReviewerTest, ALostAuthorisationUndoesOnlyARunThatWasCutShort) {

@@ -6,6 +6,7 @@
 #include "base/path_rules.hpp"
 #include "base/uuid.hpp"
 #include "operations/managed_folder.hpp"
+#include "reviewer_channel/tickets.hpp"
 
 namespace hub {
 namespace {
@@ -35,6 +36,14 @@ Result<std::optional<ReviewerCandidateTestState>> read_state(const fs::path& fil
   return state;
 }
 
+/// Community is restored by then. The service may refuse a receipt for good, as for a candidate that has left its list,
+/// and the page then offers nothing that ends the test.
+bool has_outdated_receipt(const ReviewerCandidateTestState& state) {
+  const auto* const text = state.pending_receipt.find<std::string>("completedAt");
+  const auto completed = text ? parse_rfc3339(*text) : std::nullopt;
+  return completed && *completed < now() - max_receipt_lifetime;
+}
+
 }  // namespace
 
 Result<void> guard_private_channel_installation(const fs::path& community, const std::optional<std::string>& addon_id,
@@ -50,7 +59,7 @@ Result<void> guard_private_channel_installation(const fs::path& community, const
     const auto file = folder / entry.name;
     if (file.extension() != ".json") continue;
     TRY(const auto state, read_state(file));
-    if (!state || folder_key(state->target_path) != folder_key(community)) continue;
+    if (!state || folder_key(state->target_path) != folder_key(community) || has_outdated_receipt(*state)) continue;
     if (!beginning_candidate.empty() &&
         (state->candidate_id == beginning_candidate ||
          classify_reviewer_checkpoint(state->checkpoint) == ReviewerRecoveryClass::receipt_pending))
