@@ -10,6 +10,10 @@
 #include <iostream>
 #include <mutex>
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
+
 #include "hub_update/helper.hpp"
 #include "platform/jobs.hpp"
 #include "platform/user_folders.hpp"
@@ -66,4 +70,9 @@ int main(int count, char** arguments) {
     for (std::string line; std::getline(std::cin, line);) call(dispatcher, line);
   }
   wait_for_background_jobs();
+  // As in the Hub, no static destructor runs: detached threads, such as the simulator watcher, still use the statics.
+#ifdef __SANITIZE_ADDRESS__
+  __lsan_do_leak_check();  // otherwise an exit handler
+#endif
+  std::_Exit(0);
 }
