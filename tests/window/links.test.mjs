@@ -90,3 +90,28 @@ test('a hostile link installs nothing, and says why', async () => {
   await operationsEnded(hub, 5, 'error')
   assert.deepEqual(packagesIn(profile), [])
 })
+
+test('a private link waits through pairing, then opens its candidate or says why it cannot', async () => {
+  const { candidateId } = await control('POST', '/reviews/candidates', { slug: 'sterne-600', version: '9.0.0' })
+  const link = `talvena-hub://open?channel=private&candidateId=${candidateId}`
+  await sendLink(profile, link)
+  await hub.see('Le lien est conservé pendant la connexion.', '.notice')
+  await control('PATCH', '/account', { tier: 'korva' })
+  await hub.choose('Se connecter à Talvena')
+  await hub.see('', '.user-code')
+  await control('POST', '/account/pairings', {})
+  await hub.see('version de test sélectionnée.', '.notice')
+  await hub.see('Sterne 600', '.detail h2')
+  assert.deepEqual(packagesIn(profile), [])
+
+  await control('PATCH', '/account', { reviewer: false })
+  await sendLink(profile, link)
+  await hub.see('Ce compte n’est pas autorisé à accéder au canal privé.', '.notice')
+
+  await control('PATCH', '/account', { reviewer: true, reviews: { [candidateId]: { withdrawn: true } } })
+  await sendLink(profile, link)
+  await hub.see('Cette version de test n’est plus disponible', '.notice')
+  await control('PATCH', '/account', { reviews: { [candidateId]: { withdrawn: false } } })
+  await hub.choose('Réessayer l’ouverture')
+  await hub.see('version de test sélectionnée.', '.notice')
+})
