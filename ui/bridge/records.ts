@@ -368,7 +368,3 @@ export type PreparedHubUpdate = {
   cacheHit: boolean
   message: string
 }
-
-// ---- links ------------------------------------------------------------------------------------------------------
-
-export type DeepLinkHandoff = { urls: string[]; args: string[]; cwd: string }

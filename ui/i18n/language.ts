@@ -12,7 +12,7 @@ const stored = readStored(storageKey)
 let preference: LanguagePreference = isPreference(stored) ? stored : 'auto'
 const listeners = new Set<() => void>()
 
-export const getLanguagePreference = (): LanguagePreference => preference
+const getLanguagePreference = (): LanguagePreference => preference
 
 /** What "auto" means is asked each time: the system's language may change while the Hub runs. */
 export const resolveLanguage = (): Language => {

@@ -73,7 +73,7 @@ export const clearFinishedOperations = (): void =>
   hub.setState(({ operations }) => ({ operations: operations.filter(isRunning) }))
 
 /** The same record when the event is not for it. */
-export const applyProgressEvent = (record: OperationRecord, event: InstallProgressEvent): OperationRecord => {
+const applyProgressEvent = (record: OperationRecord, event: InstallProgressEvent): OperationRecord => {
   if (record.id !== event.operationId || !isRunning(record)) return record
   const mayPause = event.stage === 'download' || event.stage === 'queued'
   return {

@@ -45,7 +45,7 @@ const showDetectedPath = async (request: UninstallRequest, { targetToken, simula
   hub.setState({ uninstallRequest: { ...request, location: displayWindowsPath(folder.path) } })
 }
 
-export const confirmUninstall = (addonName: string, installation: NativeRegistryEntry): Promise<boolean> =>
+const confirmUninstall = (addonName: string, installation: NativeRegistryEntry): Promise<boolean> =>
   new Promise((resolve) => {
     if (hub.getState().uninstallRequest) return resolve(false)
     const request: UninstallRequest = {

@@ -8,7 +8,7 @@ import { openSetup } from './wizard'
 type Known = Pick<HubState, 'hubAccount' | 'selectedTarget' | 'selectedTargets' | 'installedRegistry'>
 
 /** The wizard opens by itself when it was interrupted, or on a fresh profile. */
-export const shouldOpenSetupAtStart = (progress: SetupProgress | undefined, known: Known): boolean => {
+const shouldOpenSetupAtStart = (progress: SetupProgress | undefined, known: Known): boolean => {
   if (progress) return progress.status === 'started'
   const hasTarget = known.selectedTarget !== null || selectedSimulatorIds(known.selectedTargets).length > 0
   return known.hubAccount.status !== 'connected' && !hasTarget && known.installedRegistry.size === 0

@@ -9,7 +9,7 @@ export type ArtworkVariant = 'addon-thumb' | 'mini-thumb' | 'detail-visual'
 const publicFolders = ['/api/v2/creator/objects/screenshots/', '/media/', '/images/']
 
 /** Pictures that were published from the staging host lie on the public site under the same path. */
-export const publicPictureUrl = (address: string): string => {
+const publicPictureUrl = (address: string): string => {
   const url = parseUrl(address)
   const isStaged =
     url?.href === `https://${hosts.staging}${url?.pathname}` &&

@@ -133,7 +133,7 @@ const staleTrust = new Set([
   'This Creator publication has been revoked.',
 ])
 
-export const isTrustRefreshError = (failure: unknown): boolean =>
+const isTrustRefreshError = (failure: unknown): boolean =>
   failure instanceof CatalogChangedError || staleTrust.has(errorText(failure))
 
 type Hydration = { addon?: CatalogAddon; refreshed?: CatalogStatus }

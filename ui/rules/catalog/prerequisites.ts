@@ -79,7 +79,7 @@ const item = v.object({
   message: plainText(2000),
 })
 
-export const validatePrerequisiteReport = (answer: unknown, request: PrerequisiteRequest): PrerequisiteReport => {
+const validatePrerequisiteReport = (answer: unknown, request: PrerequisiteRequest): PrerequisiteReport => {
   const { payload, simulatorId, logicalTarget } = request
   const schema = v.object({
     publicationId: v.literal(payload.publicationId),

@@ -40,7 +40,7 @@ const installManifest = 'talvena-install.json'
 /** What every package has, whatever its profile. */
 const commonFiles = ['manifest.json', 'layout.json']
 
-export const addonRootFolder = (addon: CatalogAddon): string => {
+const addonRootFolder = (addon: CatalogAddon): string => {
   const folder = rootFolderOf(addon)
   if (!folder) throw new Error(translate("Le package {0} n'a aucune destination installable.", addon.id))
   return folder

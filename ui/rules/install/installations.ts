@@ -18,7 +18,7 @@ export type InstalledAddonGroup = {
 }
 
 /** Entries written before installations had an id get one from what they are; it stays the same at each reading. */
-export const installationIdOf = (entry: NativeRegistryEntry): string => {
+const installationIdOf = (entry: NativeRegistryEntry): string => {
   if (entry.installationId?.trim()) return entry.installationId.trim()
   const parts = [
     entry.addonId,
@@ -31,7 +31,7 @@ export const installationIdOf = (entry: NativeRegistryEntry): string => {
   )
 }
 
-export const normalizeRegistryEntry = (entry: NativeRegistryEntry): NativeRegistryEntry => ({
+const normalizeRegistryEntry = (entry: NativeRegistryEntry): NativeRegistryEntry => ({
   ...entry,
   installationId: installationIdOf(entry),
   checkedAt: entry.checkedAt || entry.installedAt,

@@ -18,7 +18,7 @@ export type DestinationResolution =
   | Refusal
 
 const blocked = (reason: string): Refusal => ({ status: 'blocked', reason })
-export const blockedBySettings = (reason: string): Refusal => ({ ...blocked(reason), recovery: 'installations' })
+const blockedBySettings = (reason: string): Refusal => ({ ...blocked(reason), recovery: 'installations' })
 
 const resolveLink = (options: readonly DestinationOption[], token: string): DestinationResolution => {
   const isLinked = ({ targetToken }: SelectedTarget) => targetToken === token

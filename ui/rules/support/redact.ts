@@ -16,7 +16,7 @@ const sensitiveNames = new Set(
 const headerNames = new Set(['authorization', 'proxy-authorization', 'cookie', 'set-cookie', 'x-api-key'])
 const secretSegment = /^(?:token|secret|signature|credential|session)s?$/i
 
-export const isSensitiveKeyName = (name: string): boolean => {
+const isSensitiveKeyName = (name: string): boolean => {
   const plain = name.replace(/[-_\s]/g, '').toLowerCase()
   return sensitiveEnd.test(plain) || sensitiveNames.has(plain)
 }
