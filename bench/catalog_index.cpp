@@ -1,4 +1,4 @@
-// An index of 10,000 publications, read, verified and recorded, beside `jq -cS . | sha256sum`. Run it as:
+// An index of 10,000 publications, read, verified and recorded, beside `jq -cS . | openssl dgst -sha256`. Run it as:
 //   service/with --addons 10000 build/release/bin/bench-catalog-index
 
 #include <cstdlib>
@@ -18,13 +18,13 @@ int main() {
   const ScopedVariable variable("TALVENA_HUB_CREATOR_SECURITY_STATE_DIR", folder.path().c_str());
 
   const auto jq = median_time(9, [&] {
-    auto* const command = popen("jq -cS . | sha256sum >/dev/null", "w");
+    auto* const command = popen("jq -cS . | openssl dgst -sha256 >/dev/null", "w");
     if (std::fwrite(text.data(), 1, text.size(), command) != text.size() || pclose(command) != 0) std::abort();
   });
   const auto verify = [&] {
     if (!verify_submitted_catalog_document(text, address)) std::abort();
   };
   const auto first = median_time(1, verify), ours = median_time(9, verify);
-  fmt::print("{:.1f} MB: {:.2f} of the time of jq and sha256sum ({:.0f} ms, the first time {:.0f} ms, jq {:.0f} ms)\n",
+  fmt::print("{:.1f} MB: {:.2f} of the time of jq and openssl ({:.0f} ms, the first time {:.0f} ms, jq {:.0f} ms)\n",
              static_cast<double>(text.size()) / 1e6, ours / jq, ours * 1000, first * 1000, jq * 1000);
 }

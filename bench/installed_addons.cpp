@@ -1,5 +1,5 @@
 // 500 add-ons with 200,000 managed files: the listing beside jq over the same manifests, and the registry's file. Then
-// a scan of 8,000 files beside sha256sum.
+// a scan of 8,000 files beside openssl dgst.
 
 #include <cstdlib>
 
@@ -75,10 +75,10 @@ void measure_scan() {
     for (const auto& folder : must(scan_community_folder({simulator.token, {}})).folders)
       if (folder.checked_managed_files.size() != 400 || !folder.corrupt_managed_files.empty()) std::exit(1);
   });
-  const auto sha256sum =
-      median_time(5, [&] { run("cd '" + simulator.community.string() + "' && sha256sum */[0-9]* > /dev/null"); });
-  fmt::print("scan of 8,000 files in 500 MiB: {:.1f} times the speed of sha256sum ({:.2f} s, sha256sum {:.2f} s)\n",
-             sha256sum / scan, scan, sha256sum);
+  const auto openssl = median_time(
+      5, [&] { run("cd '" + simulator.community.string() + "' && openssl dgst -sha256 */[0-9]* > /dev/null"); });
+  fmt::print("scan of 8,000 files in 500 MiB: {:.1f} times the speed of openssl dgst ({:.2f} s, openssl {:.2f} s)\n",
+             openssl / scan, scan, openssl);
 }
 
 }  // namespace

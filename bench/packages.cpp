@@ -1,4 +1,4 @@
-// How fast and how frugally packages are judged and unpacked, beside sha256sum and unzip on the same archive:
+// How fast and how frugally packages are judged and unpacked, beside openssl dgst and bsdtar on the same archive:
 //   cmake --build --preset release --target bench-packages && build/release/bin/bench-packages run [FOLDER] [ROUNDS]
 // The folder needs 4 GB. Every measured run is a process of its own; ratios are those of medians.
 
@@ -99,8 +99,8 @@ void compare(std::string_view what, int rounds, const fs::path& folder, const st
     std::ranges::sort(values);
     return values[values.size() / 2];
   };
-  fmt::print("{}: {:.2f} s against {:.2f} s, 1/{:.1f}, {} MB of memory\n", what, median(own), median(other),
-             median(other) / median(own), peak >> 20);
+  fmt::print("{}: {:.2f} s against {:.2f} s, {:.2f} of its time, {} MB of memory\n", what, median(own), median(other),
+             median(own) / median(other), peak >> 20);
   std::fflush(stdout);
 }
 
@@ -108,15 +108,16 @@ void run_all(const fs::path& folder, int rounds) {
   const auto ours = [&, self = fs::read_symlink("/proc/self/exe").string()](std::string_view what) {
     return fmt::format("{} {} {}", self, what, folder.string());
   };
-  const auto theirs = [&](std::string_view first) {
-    return fmt::format("cd {} && {} package.zip >/dev/null && unzip -q package.zip -d unpacked", folder.string(),
-                       first);
+  const auto compare_with = [&](std::string_view what, std::string_view own_work, std::string_view rival) {
+    compare(fmt::format("{}, beside `{}`", what, rival), rounds, folder, ours(own_work),
+            fmt::format("cd {} && ({}) >/dev/null", folder.string(), rival));
   };
   measure(ours("make-scenery"));
-  compare("3,400 files proved and unpacked", rounds, folder, ours("prove"), theirs("sha256sum"));
+  compare_with("3,400 files proved and unpacked", "prove",
+               "openssl dgst -sha256 package.zip && bsdtar -xf package.zip -C unpacked");
   measure(ours("make-small-files"));
-  compare("200,000 small entries judged", rounds, folder, ours("judge"), theirs("unzip -l"));
-  compare("200,000 small entries unpacked", rounds, folder, ours("unpack"), theirs("unzip -l"));
+  compare_with("200,000 small entries judged", "judge", "bsdtar -tf package.zip");
+  compare_with("200,000 small entries unpacked", "unpack", "bsdtar -xf package.zip -C unpacked");
 }
 
 }  // namespace
