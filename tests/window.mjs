@@ -134,42 +134,39 @@ export const openWindow = async ({
       () => script(code, ...args),
       async () => `${code} ${args}.\n${await script(() => document.body.innerText)}`,
     )
-  const find = async (selector) => {
-    await until((css) => document.querySelector(css) !== null, selector)
-    return (await post('/element', { using: 'css selector', value: selector }))[elementKey]
-  }
+  const find = (selector) => until((css) => document.querySelector(css), selector)
 
-  /** Waits, as a user would, until nothing floats over the element. */
-  const clickWhenFree = (element) =>
+  /** Waits, as a user would, until nothing floats over the element; looks for it again if the page has replaced it. */
+  const clickWhenFree = (locate) =>
     eventually(
-      () =>
-        post(`/element/${element}/click`).then(
+      async () =>
+        post(`/element/${(await locate())[elementKey]}/click`).then(
           () => true,
           (failure) => {
-            if (!failure.message.includes('click intercepted')) throw failure
+            if (!/click intercepted|stale element/.test(failure.message)) throw failure
           },
         ),
       async () => `a covered element.\n${await script(() => document.body.innerText)}`,
     )
 
+  const findButton = (name) =>
+    until(
+      (wanted) =>
+        [...(document.querySelector('dialog[open]') ?? document).querySelectorAll('button, summary')].find(
+          (each) =>
+            each.checkVisibility() &&
+            !each.matches(':disabled, [aria-disabled=true]') &&
+            [each.innerText.trim().split('\n')[0], each.ariaLabel].includes(wanted),
+        ),
+      name,
+    )
+
   const hub = {
     script,
     until,
-    click: async (selector) => clickWhenFree(await find(selector)),
+    click: (selector) => clickWhenFree(() => find(selector)),
     /** Clicks the first visible, enabled button or summary with this text or accessible name; in a dialog, its own. */
-    choose: async (name) => {
-      const button = await until(
-        (wanted) =>
-          [...(document.querySelector('dialog[open]') ?? document).querySelectorAll('button, summary')].find(
-            (each) =>
-              each.checkVisibility() &&
-              !each.matches(':disabled, [aria-disabled=true]') &&
-              [each.innerText.trim().split('\n')[0], each.ariaLabel].includes(wanted),
-          ),
-        name,
-      )
-      await clickWhenFree(button[elementKey])
-    },
+    choose: (name) => clickWhenFree(() => findButton(name)),
     /** Waits for an element that shows this text. */
     see: (text, selector = 'body') =>
       until((wanted, css) => document.querySelector(css)?.innerText.includes(wanted), text, selector),

@@ -7,6 +7,16 @@ import { control, eventually, keys, makeProfile, openWindow } from '../window.mj
 import { communityOf, noneRunning, operationsEnded, packagesIn, startInstalls } from './installing.mjs'
 import { finishWizard, goTo, sendLink, siteLink } from './steps.mjs'
 
+/** Empty while the file is missing, as it is between the two renames of an update. */
+const textOf = (path) => {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch (failure) {
+    if (failure.code === 'ENOENT') return ''
+    throw failure
+  }
+}
+
 const reported = (count) =>
   eventually(async () => Object.values((await control('GET', '/account')).devices)[0].installations?.length === count)
 
@@ -42,9 +52,9 @@ test('from the first start to an uninstall: by click, by link and by list, updat
   await goTo(hub, 'Add-ons installés')
   await hub.choose('Actualiser')
   await hub.choose('Mettre à jour')
-  await hub.see('2.0.0', '.install')
-  await eventually(() => readFileSync(file('manifest.json'), 'utf8').includes('2.0.0'))
+  await eventually(() => textOf(file('manifest.json')).includes('2.0.0'))
   await noneRunning(hub)
+  await hub.see('2.0.0', '.install')
   await hub.choose('Fermer')
 
   rmSync(file('layout.json'))
