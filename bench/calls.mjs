@@ -1,31 +1,11 @@
-// The real window: how soon it stands and is painted, and how long calls take. Run it on an idle machine as:
-//   tests/on-screen node bench/window.mjs
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { join } from 'node:path'
-import { framesUntilPainted } from '../tests/window/screen.mjs'
-import { makeProfile, openWindow } from '../tests/window.mjs'
+// The real window: how long calls take. Run it on an idle machine as:
+//   tests/on-screen node bench/calls.mjs
+import { openWindow } from '../tests/window.mjs'
 
-const program = join(import.meta.dirname, '../build/release/bin/talvena-hub')
 const median = (values) => values.sort((a, b) => a - b)[values.length >> 1]
 const say = (what, milliseconds) => console.log(`${what.padEnd(46)}${milliseconds.toFixed(2).padStart(9)} ms`)
 
-const profile = makeProfile()
-const stands = []
-const painted = []
-for (let i = 0; i < 11; i++) {
-  const start = Date.now()
-  const hub = spawn(program, { env: { ...process.env, ...profile.environment }, stdio: 'inherit' })
-  const frames = await framesUntilPainted()
-  stands.push(frames[0].at - start)
-  painted.push(frames.at(-1).at - start)
-  hub.kill()
-  await once(hub, 'exit')
-}
-say('from the start until the window stands', median(stands))
-say('from the start until the page is painted', median(painted))
-
-const hub = await openWindow({ profile })
+const hub = await openWindow()
 const times = await hub.script(async () => {
   const call = async (command, args) => {
     const answer = JSON.parse(await webkit.messageHandlers.hub.postMessage(JSON.stringify({ command, args })))
@@ -60,4 +40,3 @@ say('a short call, there and back', median(times.short))
 say('an answer of 16 MiB', median(times.long))
 say('meanwhile, the longest wait of a short call', median(times.still))
 await hub.close()
-profile.remove()
