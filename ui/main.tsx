@@ -1,4 +1,8 @@
 import './theme/base.css'
+import './theme/controls.css'
+import './theme/states.css'
+import './theme/surfaces.css'
+import './theme/accessibility.css'
 import './app/frame.css'
 import './app/overlays.css'
 import './theme/notices.css'

@@ -1,4 +1,5 @@
 import './catalog.css'
+import './sheet.css'
 import { RefreshCw } from 'lucide-react'
 import { memo, type RefObject, useDeferredValue, useEffect, useMemo, useState } from 'react'
 import { refreshCatalogActivity } from '../../actions/catalog/catalog-loading'
