@@ -2,6 +2,7 @@ import account from './en/account'
 import catalog from './en/catalog'
 import install from './en/install'
 import links from './en/links'
+import native from './en/native'
 import settings from './en/settings'
 import shell from './en/shell'
 import { resolveLanguage } from './language'
@@ -9,7 +10,7 @@ import { linuxWording } from './linux'
 
 /** French source text → English. A text that several folders use stands in one of them. */
 export const englishTranslations: ReadonlyMap<string, string> = new Map(
-  [shell, catalog, install, links, account, settings].flatMap((table) => Object.entries(table)),
+  [shell, catalog, install, links, account, settings, native].flatMap((table) => Object.entries(table)),
 )
 
 const inEnglish = (french: string): string => {

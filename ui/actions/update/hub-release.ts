@@ -43,6 +43,12 @@ const unavailable = (): HubReleaseStatus => ({
   updateAvailable: false,
 })
 
+const inUserLanguage = (answer: HubReleaseStatus): HubReleaseStatus => {
+  const { updateAvailable, release, message } = answer
+  const offer = updateAvailable && release && translate`La version ${release.version} est disponible.`
+  return { ...answer, message: offer || translate(message) }
+}
+
 /** An installer that was downloaded earlier can be launched at once. */
 const inspectCachedInstaller = async (status: HubReleaseStatus): Promise<HubReleaseStatus> => {
   if (status.status !== 'ready' || !status.platform || !status.updateAvailable) return status
@@ -74,7 +80,7 @@ const runUpdateCheck = async (reason: 'manual' | 'auto'): Promise<void> => {
   if (!mayStart('releaseCheck')) return
   if (reason === 'manual') hub.setState({ updateNotice: { isManual: true, dismissedVersion: '' } })
   await during(['releaseCheck'], async () => {
-    const hubRelease = await inspectCachedInstaller(await checkHubUpdate().catch(unavailable))
+    const hubRelease = await inspectCachedInstaller(await checkHubUpdate().then(inUserLanguage, unavailable))
     hub.setState({ hubRelease })
     recordReleaseCheck(hubRelease, reason)
   })

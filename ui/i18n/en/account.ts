@@ -80,26 +80,4 @@ export default {
   'Retirer de Voir plus tard :': 'Remove from Save for later:',
   'Voir plus tard :': 'Save for later:',
   'Retirer de Voir plus tard': 'Remove from Saved for later',
-
-  // Messages of the native side.
-  'Ce code a expiré. Demandez un nouveau code.': 'This code has expired. Request a new code.',
-  'Le code d’appairage a expiré. Demandez un nouveau code.': 'The pairing code has expired. Request a new code.',
-  'Cette demande de connexion n’est plus active. Vous pouvez recommencer.':
-    'This connection request is no longer active. You can start again.',
-  'La connexion n’a pas été autorisée. Vous pouvez recommencer.':
-    'The connection was not authorised. You can start again.',
-  'La connexion à Talvena n’a pas pu être confirmée. Réessayez.':
-    'The connection to Talvena could not be confirmed. Try again.',
-  'La durée de validité du code est incorrecte. Demandez un nouveau code.':
-    'The code’s validity period is incorrect. Request a new code.',
-  'Aucun navigateur disponible n’a pu être ouvert. Ouvrez le lien Talvena manuellement.':
-    'No browser could be opened. Open the Talvena link manually.',
-  'Le navigateur n’a pas pu être ouvert. Ouvrez le lien Talvena manuellement.':
-    'The browser could not be opened. Open the Talvena link manually.',
-  'La session a expiré. Révoquez cet appareil depuis Ma bibliothèque.':
-    'The session has expired. Revoke this device from My library.',
-  'La session n’autorise plus la révocation. Utilisez Ma bibliothèque sur Talvena.':
-    'The session no longer allows revocation. Use My library on Talvena.',
-  'La session sécurisée est absente. Révoquez cet appareil depuis Ma bibliothèque.':
-    'The secure session is missing. Revoke this device from My library.',
 } satisfies Record<string, string>

@@ -129,8 +129,6 @@ export default {
   'Vérification…': 'Verifying…',
   'La vérification est disponible dans Talvena Hub sur votre PC Windows.':
     'This check is available in Talvena Hub on your Windows PC.',
-  'Choisissez vos simulateurs dans les paramètres pour vérifier les prérequis sur ce PC.':
-    'Choose your simulators in settings to check prerequisites on this PC.',
   'Vérification des prérequis sur ce PC…': 'Checking prerequisites on this PC…',
   'La vérification est indisponible pour le moment. Vous pouvez réessayer avec « Actualiser ».':
     'This check is unavailable at the moment. You can try again with “Refresh”.',
@@ -139,19 +137,7 @@ export default {
     'Prerequisites cannot be checked for this add-on and simulator. Refresh the details to try again.',
   Facultatif: 'Optional',
   'Vérifié à': 'Checked at',
-  // the native side's messages about prerequisites
-  'Add-on repéré dans ce simulateur.': 'Add-on found in this simulator.',
-  'Présent dans les fichiers locaux de ce simulateur.': 'Present in this simulator’s local files.',
-  'Cet add-on n’a pas été repéré dans ce simulateur.': 'This add-on was not found in this simulator.',
-  'Non trouvé dans les fichiers locaux. Consultez le gestionnaire de contenu du simulateur.':
-    'Not found in the local files. Check the simulator’s Content Manager.',
-  'Des fichiers locaux sont manquants ou incomplets. Vérifiez ce contenu dans le simulateur.':
-    'Some local files are missing or incomplete. Check this content in the simulator.',
-  'Présence locale non confirmée. Le contenu disponible en streaming ne peut pas être vérifié ici.':
-    'Not confirmed on this PC. Streamed content cannot be checked here.',
-  'Le Hub ne peut pas confirmer la présence de cet élément.': 'The Hub cannot confirm that this item is present.',
   'Recherche des simulateurs sélectionnés…': 'Looking for the selected simulators…',
-  'La vérification est disponible dans le Hub sur votre PC.': 'This check is available in the Hub on your PC.',
   'Documentation du créateur': 'Creator documentation',
   'À lire': 'Read me',
   Manuel: 'Manual',
@@ -176,8 +162,6 @@ export default {
     'Access to this private version has changed. Refresh the catalogue before continuing.',
   "Choisissez d'abord un dossier Community détecté par le Hub pour ce test.":
     'First choose a Community folder detected by the Hub for this test.',
-  'L’accès au canal privé a changé. Actualisez-le avant de continuer.':
-    'Access to the private channel has changed. Refresh it before continuing.',
   'Désinstaller {0} {1} ? Les fichiers ajoutés manuellement seront conservés.':
     'Uninstall {0} {1}? Files you added manually will be kept.',
   'Confirmez-vous avoir lancé {0} {1} dans le simulateur et vérifié son fonctionnement ?':
@@ -212,8 +196,6 @@ export default {
   'Rechercher une version de test': 'Search for a test version',
   Utilitaire: 'Utility',
   'Tous les simulateurs': 'All simulators',
-  'de test': 'for testing',
-  '· Version de test': '· Test version',
   'Progression de': 'Progress of',
   'Aucune version de test disponible.': 'No test version available.',
   'Sélectionnez une version de test pour voir sa fiche.': 'Select a test version to see its details.',

@@ -2,8 +2,6 @@ export default {
   'Version MSFS 2020': 'MSFS 2020 version',
   'Compatibilité MSFS 2020': 'MSFS 2020 compatibility',
   'Version MSFS 2024': 'MSFS 2024 version',
-  'Microsoft Flight Simulator 2020': 'Microsoft Flight Simulator 2020',
-  'Microsoft Flight Simulator 2024': 'Microsoft Flight Simulator 2024',
   '{0} add-on(s) sur {1} peuvent être installés, mis à jour ou réparés ici.':
     '{0} of {1} add-on(s) can be installed, updated or repaired here.',
   'Aucun add-on sélectionné ne peut être installé dans cette destination.':
@@ -136,8 +134,6 @@ export default {
     'This add-on is no longer in the loaded catalogue.',
   'Prise en charge de l’add-on': 'Taking over the add-on',
   'Ajout aux installations du Hub': 'Adding to the Hub’s installations',
-  'La prise en charge de cette installation n’a pas été confirmée par le Hub.':
-    'The Hub did not confirm that it took over this installation.',
   'Actualisation de vos installations': 'Refreshing your installations',
   'L’add-on est bien pris en charge par le Hub, mais la liste n’a pas pu être actualisée. Relancez « Détecter les add-ons ».':
     'The Hub now manages the add-on, but the list could not be refreshed. Run “Detect add-ons” again.',
@@ -162,8 +158,6 @@ export default {
     'Waiting for Microsoft Flight Simulator to close. Your list will resume automatically; keep the Hub open.',
   'La liste n’a pas pu être synchronisée. Vérifiez la connexion et actualisez-la. Les demandes restent conservées sur votre compte.':
     'The list could not be synced. Check your connection and refresh it. Your requests remain saved in your account.',
-  'Votre liste est traitée sur un autre PC. Ouvrez le Hub sur cet ordinateur pour suivre les installations.':
-    'Your list is processed on another PC. Open the Hub on that computer to follow the installations.',
   'Les destinations n’ont pas pu être confirmées. Actualisez la liste, puis réessayez. Si un autre PC reçoit votre liste, consultez le Hub sur cet ordinateur.':
     'The destinations could not be confirmed. Refresh the list, then try again. If another PC receives your list, check the Hub on that computer.',
   'La liste n’a pas pu être ouverte dans le navigateur. Réessayez.':
@@ -216,7 +210,6 @@ export default {
     'Open the Hub on that computer to follow the installations. Only one machine processes your list.',
   'Choisissez vos simulateurs ci-dessus pour appliquer le même choix à votre liste.':
     'Choose your simulators above to apply the same choice to your list.',
-  'Vos demandes attendent une destination valide.': 'Your requests are waiting for a valid destination.',
   'Utilisez « Choisir mes simulateurs » ci-dessus pour terminer la configuration.':
     'Use “Choose my simulators” above to finish the setup.',
   'Le choix enregistré pour votre liste n’est pas confirmé sur ce PC. Vérifiez vos simulateurs pour reprendre les installations.':
@@ -240,8 +233,6 @@ export default {
   'Demandes terminées ou annulées': 'Completed or cancelled requests',
   'Ouvrir ma liste sur Talvena': 'Open my list on Talvena',
   'Pour ajouter, retirer ou relancer une demande.': 'To add, remove or restart a request.',
-  'Retirez ou relancez une demande depuis votre liste sur le site Talvena.':
-    'Remove or restart a request from your list on the Talvena website.',
   'Choisissez les simulateurs pour cet add-on avant de démarrer.':
     'Choose the simulators for this add-on before starting.',
   'La demande avait été arrêtée pour un simulateur incompatible. Votre sélection actuelle inclut {0}, compatible{1} avec cet add-on. Relancez la demande depuis votre liste sur Talvena.':
@@ -276,7 +267,6 @@ export default {
     'Choose the simulators and their folders on this PC. The Hub will download and install the add-ons in your Talvena list while it is open and the relevant simulators are closed.',
   'Vos demandes restent dans la liste tant qu’aucune destination n’est choisie.':
     'Your requests stay in the list until you choose a destination.',
-  'Cet add-on nécessite {0}.': 'This add-on requires {0}.',
   'Terminer plus tard': 'Finish later',
   'Le choix n’a pas pu être enregistré. Réessayez.': 'Your choice could not be saved. Try again.',
   'Étapes de préparation': 'Setup steps',
@@ -621,14 +611,11 @@ export default {
   'Dossier Community détecté, non géré par Talvena Hub.': 'Community folder detected, not managed by Talvena Hub.',
   'Dossier sans manifest MSFS détecté.': 'Folder without an MSFS manifest detected.',
   'Scan indisponible': 'Scan unavailable',
-  'Community propre': 'Community is clean',
-  'Aucun conflit ou dossier non géré détecté.': 'No conflict or unmanaged folder detected.',
   'Un add-on installé manuellement manque à la liste ? Utilisez « Détecter les add-ons » pour le retrouver.':
     'Is a manually installed add-on missing from the list? Use “Detect add-ons” to find it.',
   'Add-ons trouvés sur cet ordinateur': 'Add-ons found on this computer',
   'Recherche indisponible': 'Search unavailable',
   'Dossier analysé :': 'Folder analysed:',
-  'MSFS 2024 · Community': 'MSFS 2024 · Community',
   'Analyser aussi Community2024': 'Also analyse Community2024',
   'Analyser aussi Community': 'Also analyse Community',
   'Gérés par le Hub': 'Managed by the Hub',
@@ -646,7 +633,6 @@ export default {
   'Installation manuelle': 'Manual installation',
   'Ouvrir le dossier': 'Open folder',
   'Mettre de côté': 'Set aside',
-  'Disponible dans l’application Windows': 'Available in the Windows application',
   'Déplacer hors du simulateur sans supprimer les fichiers': 'Move out of the simulator without deleting the files',
   'Ajouter au Hub': 'Add to the Hub',
   Fiche: 'Details',
@@ -664,4 +650,6 @@ export default {
   'Resolution interrompue': 'Resolution interrupted',
   "Le dossier conflictuel n'a pas pu etre mis en quarantaine.":
     'The conflicting folder could not be moved to quarantine.',
+  installation: 'installation',
+  installations: 'installations',
 } satisfies Record<string, string>

@@ -1,7 +1,4 @@
 export default {
-  'Version lien {0}': 'Link version {0}',
-  'Catalogue transmis': 'Catalogue supplied',
-  'Catalogue actif': 'Active catalogue',
   'Identité refusée': 'Identity refused',
   'Catalogue indisponible': 'Catalogue unavailable',
   'Catalogue ouvert': 'Catalogue opened',
@@ -11,7 +8,6 @@ export default {
     'The linked catalogue could not be loaded. Try again before installing.',
   'La publication signée de cet add-on n’a pas pu être vérifiée. Actualisez le catalogue, puis réessayez. Aucune installation n’a été lancée.':
     'This add-on’s signed publication could not be verified. Refresh the catalogue, then try again. No installation was started.',
-  '- Vérification de la publication : {0}': '- Publication check: {0}',
   'Identité du lien refusée': 'Link identity refused',
   'Catalogue ouvert depuis le lien.': 'Catalogue opened from the link.',
   'Catalogue ouvert depuis un lien': 'Catalogue opened from a link',

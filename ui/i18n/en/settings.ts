@@ -135,8 +135,6 @@ export default {
   'Téléchargement de la mise à jour du Hub.': 'Downloading the Hub update.',
   "Aucun installeur Hub verifie n'est pret a lancer.": 'No verified Hub installer is ready to launch.',
   'Installation de la mise à jour et redémarrage du Hub.': 'Installing the update and restarting the Hub.',
-  'La vérification des mises à jour est indisponible. Votre version actuelle reste utilisable.':
-    'Update checks are unavailable. You can keep using your current version.',
   'L’installation de cette version depuis le Hub est indisponible pour le moment.':
     'Installation of this version from the Hub is currently unavailable.',
   'La préparation de l’installeur nécessite l’application Talvena Hub pour Windows.':
@@ -165,21 +163,15 @@ export default {
   'La version {0} est disponible. Téléchargez-la quand vous le souhaitez.':
     'Version {0} is available. Download it when you are ready.',
   'Téléchargement de la mise à jour du Hub': 'Downloading the Hub update',
-  'Mise à jour manuelle': 'Manual update',
   'Vérification indisponible': 'Verification unavailable',
-  'Cette version du Hub se met à jour avec un nouvel installateur Talvena. La recherche automatique de nouvelles versions de l’application n’est pas activée.':
-    'This Hub version updates through a new Talvena installer. Automatic application update checks are not enabled.',
   'Le Hub vérifie les mises à jour disponibles.': 'The Hub is checking for available updates.',
   'La version {0} est disponible.': 'Version {0} is available.',
-  'Une nouvelle version est disponible.': 'A new version is available.',
   'La mise à jour est prête à être installée.': 'The update is ready to install.',
   'Une nouvelle version est disponible. Téléchargez-la pour mettre le Hub à jour.':
     'A new version is available. Download it to update the Hub.',
   'Vous utilisez la dernière version du Hub.': 'You are using the latest Hub version.',
   'Vous pouvez relancer la vérification. Votre version actuelle reste utilisable.':
     'You can run verification again. Your current version remains usable.',
-  'Pour mettre à jour vos add-ons, rendez-vous dans « Add-ons installés ».':
-    'To update your add-ons, open Installed add-ons.',
   'Préparation et vérification du fichier…': 'Preparing and verifying the file…',
   'Préparation de la mise à jour': 'Preparing the update',
   'L’installation de cette version depuis le Hub est indisponible pour le moment. Vous pouvez relancer la vérification.':

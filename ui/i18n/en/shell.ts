@@ -62,7 +62,6 @@ export default {
   Accueil: 'Home',
   'Synchronisation du catalogue Talvena.': 'Syncing the Talvena catalogue.',
   'Compte non inspecté.': 'Account not checked.',
-  'Connectez le Hub pour vérifier les droits de validation.': 'Connect the Hub to check your validation rights.',
   'Attendez la fin de l’opération en cours avant de modifier les fichiers du Hub.':
     'Wait for the current operation to finish before changing the Hub’s files.',
   'Catalogue Talvena': 'Talvena catalogue',
@@ -101,6 +100,4 @@ export default {
   'Le compte Talvena n’a pas pu être inspecté.': 'The Talvena account could not be inspected.',
   "Le registre natif des installations n'a pas pu être chargé : {0}":
     'The native installation registry could not be loaded: {0}',
-  'Déconnecter {0} {1} ?\n\nLes add-ons installés seront conservés. Les autres PC resteront connectés.':
-    'Disconnect {0} {1}?\n\nInstalled add-ons will be kept. Other PCs will remain connected.',
 } satisfies Record<string, string>

@@ -99,7 +99,7 @@ export const verifiedIntegrity = (
 ): IntegrityCheck | undefined => {
   if (sha256 !== platform?.sha256 || sizeBytes !== platform.sizeBytes) return undefined
   const sizes = { downloadedBytes: sizeBytes, totalBytes: sizeBytes }
-  return { status: 'verified', ...sizes, progress: 100, cachePath, cacheHit, sha256, message }
+  return { status: 'verified', ...sizes, progress: 100, cachePath, cacheHit, sha256, message: translate(message) }
 }
 
 export const clampPercent = (percent: number): number => Math.min(100, Math.max(0, Math.round(percent)))
