@@ -73,7 +73,6 @@ export default {
   'L’espace utilisé par les mises à jour du Hub n’a pas pu être actualisé.':
     'The space used by Hub updates could not be refreshed.',
   Navigation: 'Navigation',
-  'MSFS 2020 / 2024': 'MSFS 2020 / 2024',
   'Déplier le menu': 'Expand the menu',
   'Replier le menu': 'Collapse the menu',
   'Navigation principale': 'Main navigation',
