@@ -7,10 +7,7 @@ const say = (what, milliseconds) => console.log(`${what.padEnd(46)}${millisecond
 
 const hub = await openWindow()
 const times = await hub.script(async () => {
-  const call = async (command, args) => {
-    const answer = JSON.parse(await webkit.messageHandlers.hub.postMessage(JSON.stringify({ command, args })))
-    return answer.at ? JSON.parse(await (await fetch(answer.at)).text()) : answer
-  }
+  const call = async (command, args) => JSON.parse(await hubCall(JSON.stringify({ command, args })))
   const short = []
   for (let i = 0; i < 20; i++) {
     const start = performance.now()

@@ -1,25 +1,23 @@
 #include "platform/external_open.hpp"
 
-#include <memory>
-
 #include <gio/gio.h>
+
+#include "platform/glib_owned.hpp"
 
 namespace hub {
 namespace {
 
-using Error = std::unique_ptr<GError, decltype(&g_error_free)>;
-
 /// Why the handler for this URI was not started; nothing when it was.
-Error launch(const char* address) {
+Owned<GError> launch(const char* address) {
   GError* error = nullptr;
   g_app_info_launch_default_for_uri(address, nullptr, &error);
-  return {error, g_error_free};
+  return Owned<GError>(error);
 }
 
 }  // namespace
 
 Result<void> open_in_explorer(const fs::path& path, std::string_view what) {
-  const std::unique_ptr<char, decltype(&g_free)> address(g_filename_to_uri(path.c_str(), nullptr, nullptr), g_free);
+  const Owned<char> address(g_filename_to_uri(path.c_str(), nullptr, nullptr));
   if (!address) return fail("Unable to open {}: {} is not an absolute path.", what, utf8_text(path));
   if (const auto error = launch(address.get())) return fail("Unable to open {}: {}", what, error->message);
   return {};

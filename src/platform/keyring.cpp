@@ -9,6 +9,7 @@
 #include <libsecret/secret.h>
 
 #include "base/settings.hpp"
+#include "platform/glib_owned.hpp"
 #include "platform/jobs.hpp"
 
 namespace hub {
@@ -18,20 +19,13 @@ using namespace std::chrono_literals;
 
 constexpr auto call_timeout = 3s, dialog_timeout = 60s;
 
-struct Unref {
-  void operator()(gpointer object) const { g_object_unref(object); }
-  void operator()(GList* objects) const { g_list_free_full(objects, g_object_unref); }
-  void operator()(GHashTable* table) const { g_hash_table_unref(table); }
-  void operator()(SecretValue* value) const { secret_value_unref(value); }
-};
-template <class T>
-using Owned = std::unique_ptr<T, Unref>;
+using OwnedSecret = std::unique_ptr<SecretValue, decltype([](SecretValue* value) { secret_value_unref(value); })>;
 
 /// Runs `calls` on a thread of its own and answers T{} when they take too long. They are then cancelled, but not waited
 /// for: libsecret does not return from every cancelled call.
 template <class Calls, class T = std::invoke_result_t<Calls, GCancellable*>>
 T within(std::chrono::seconds limit, Calls calls) {
-  const std::shared_ptr<GCancellable> cancellable(g_cancellable_new(), Unref());
+  const std::shared_ptr<GCancellable> cancellable(g_cancellable_new(), GlibFree());
   std::packaged_task<T()> task([=] { return calls(cancellable.get()); });
   auto answer = task.get_future();
   if (!start_detached(std::move(task))) return T{};
@@ -63,7 +57,7 @@ Owned<GList> search(SecretService* service, const std::string& id, GCancellable*
 
 std::optional<std::string> load_secret(SecretItem* item, GCancellable* cancel) {
   if (!secret_item_load_secret_sync(item, cancel, nullptr)) return {};
-  const Owned<SecretValue> value(secret_item_get_secret(item));
+  const OwnedSecret value(secret_item_get_secret(item));
   const char* const text = value ? secret_value_get_text(value.get()) : nullptr;
   if (!text) return {};
   return text;
@@ -96,7 +90,7 @@ bool store(const std::string& id, const std::string& label, const std::string& s
   const Owned<SecretCollection> collection(secret_collection_for_alias_sync(service.get(), SECRET_COLLECTION_DEFAULT,
                                                                             SECRET_COLLECTION_NONE, cancel, nullptr));
   if (!collection || secret_collection_get_locked(collection.get())) return false;
-  const Owned<SecretValue> value(secret_value_new(secret.c_str(), -1, "text/plain"));
+  const OwnedSecret value(secret_value_new(secret.c_str(), -1, "text/plain"));
   const Owned<SecretItem> item(secret_item_create_sync(collection.get(), &schema, attributes_of(id).get(),
                                                        label.c_str(), value.get(), SECRET_ITEM_CREATE_REPLACE, cancel,
                                                        nullptr));

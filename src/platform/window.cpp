@@ -15,6 +15,7 @@
 #include <gdk/gdkx.h>
 #include <webkit2/webkit2.h>
 
+#include "platform/glib_owned.hpp"
 #include "platform/web_sandbox.hpp"
 
 namespace hub {
@@ -22,16 +23,26 @@ namespace {
 
 constexpr const char* page_origin = "talvena://localhost/";
 
-// Longer answers are fetched through the page's URL scheme: in a script reply, every MiB blocks the GTK thread for 15
-// to 30 ms.
-constexpr std::size_t longest_reply = 256 * 1024;
-constexpr std::string_view long_answers = "/answers/";
+// A call is a script message, "ID JSON", and its answer a call of hubAnswer(). WebKit's own replies are unsafe: it
+// reads their JSCValue in a shared JavaScript VM, which it replaces after 10 idle seconds, so a late reply corrupts
+// memory. Ids are random, so that the answer to a page that was since reloaded finds no call.
+constexpr const char* bridge_script = R"js({
+  const waiting = new Map()
+  window.hubCall = (json) => new Promise((resolve) => {
+    const id = crypto.randomUUID()
+    waiting.set(id, resolve)
+    webkit.messageHandlers.hub.postMessage(`${id} ${json}`)
+  })
+  window.hubAnswer = (id, json) => {
+    waiting.get(id)?.(json)
+    waiting.delete(id)
+  }
+})js";
 
-struct Unref {
-  void operator()(gpointer object) const { g_object_unref(object); }
-};
-template <class T>
-using Owned = std::unique_ptr<T, Unref>;
+// Longer answers are fetched through the page's URL scheme: as a script's argument, every MiB blocks the GTK thread for
+// 15 to 30 ms.
+constexpr std::size_t max_inline_answer = 256 * 1024;
+constexpr std::string_view long_answers = "/answers/";
 
 /// A FIFO of tasks for the GTK thread, run in slices of 4 ms so that the window stays responsive.
 class MainThreadWork {
@@ -41,18 +52,18 @@ class MainThreadWork {
   void add(Task task) {
     const std::lock_guard hold(mutex_);
     tasks_.push_back(std::move(task));
-    if (tasks_.size() == 1) g_idle_add_full(G_PRIORITY_DEFAULT, go_on, this, nullptr);
+    if (tasks_.size() == 1) g_idle_add_full(G_PRIORITY_DEFAULT, on_idle, this, nullptr);
   }
 
  private:
-  static gboolean go_on(gpointer self) { return static_cast<MainThreadWork*>(self)->run_some(); }
+  static gboolean on_idle(gpointer self) { return static_cast<MainThreadWork*>(self)->run_some(); }
 
   bool run_some() {
-    const auto enough = g_get_monotonic_time() + 4000;
+    const auto deadline = g_get_monotonic_time() + 4000;
     std::unique_lock hold(mutex_);
-    while (!tasks_.empty() && g_get_monotonic_time() < enough) {
-      auto& task =
-          tasks_.front();  // popped only when done: with an empty queue, add() would register a second idle callback
+    while (!tasks_.empty() && g_get_monotonic_time() < deadline) {
+      // Popped only when done: with an empty queue, add() would register a second idle callback.
+      auto& task = tasks_.front();
       hold.unlock();
       task();
       hold.lock();
@@ -64,11 +75,6 @@ class MainThreadWork {
   std::mutex mutex_;
   std::deque<Task> tasks_;
 };
-
-void on_main_thread(MainThreadWork::Task task) {
-  static auto& work = *new MainThreadWork;
-  work.add(std::move(task));
-}
 
 void finish(WebKitURISchemeRequest* request, PageFile file) {
   auto* const content = new std::string(std::move(file.content));
@@ -102,29 +108,6 @@ gboolean hides_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTest
   if (webkit_hit_test_result_context_is_editable(at)) return FALSE;
   return !webkit_hit_test_result_context_is_selection(at) || webkit_hit_test_result_context_is_link(at) ||
          webkit_hit_test_result_context_is_image(at);
-}
-
-/// Answers alert() and confirm() under the window's title; WebKit's own dialog would show the page's address instead.
-gboolean show_script_dialog(WebKitWebView*, WebKitScriptDialog* request, GtkWindow* window) {
-  const auto type = webkit_script_dialog_get_dialog_type(request);
-  if (type != WEBKIT_SCRIPT_DIALOG_ALERT && type != WEBKIT_SCRIPT_DIALOG_CONFIRM) return FALSE;
-  const auto flags = static_cast<GtkDialogFlags>(GTK_DIALOG_MODAL | GTK_DIALOG_DESTROY_WITH_PARENT);
-  const auto buttons = type == WEBKIT_SCRIPT_DIALOG_CONFIRM ? GTK_BUTTONS_OK_CANCEL : GTK_BUTTONS_OK;
-  auto* const dialog = gtk_message_dialog_new(window, flags, GTK_MESSAGE_OTHER, buttons, "%s",
-                                              webkit_script_dialog_get_message(request));
-  gtk_window_set_title(GTK_WINDOW(dialog), gtk_window_get_title(window));
-  // Dropping the last reference lets the page go on; a confirmation that was never set counts as declined.
-  g_object_set_data_full(G_OBJECT(dialog), "request", webkit_script_dialog_ref(request),
-                         [](gpointer held) { webkit_script_dialog_unref(static_cast<WebKitScriptDialog*>(held)); });
-  const auto answered = +[](GtkWidget* shown, int response, WebKitScriptDialog* asked) {
-    if (webkit_script_dialog_get_dialog_type(asked) == WEBKIT_SCRIPT_DIALOG_CONFIRM)
-      webkit_script_dialog_confirm_set_confirmed(asked, response == GTK_RESPONSE_OK);
-    webkit_script_dialog_close(asked);
-    gtk_widget_destroy(shown);
-  };
-  g_signal_connect(dialog, "response", G_CALLBACK(answered), request);
-  gtk_widget_show(dialog);
-  return TRUE;
 }
 
 /// The desktop's languages, best first, as the web view takes them: fr_FR and fr, but not fr_FR.UTF-8.
@@ -185,6 +168,7 @@ struct Window::State {
   WebKitWebView* view = nullptr;
   Result<int> outcome = 0;
   std::atomic<bool> open = true;
+  MainThreadWork work;
 
   struct Event {
     std::string name, json;
@@ -192,7 +176,13 @@ struct Window::State {
   bool page_listens = false;
   std::vector<Event> waiting;
   std::map<std::string, std::string, std::less<>> answers;  // long ones by their path, each given out once
-  std::uint64_t last_answer = 0;
+
+  /// From any thread. A task is dropped once the window is destroyed: an error dialog may still run the main loop.
+  void post(MainThreadWork::Task task) {
+    work.add([this, task = std::move(task)]() mutable {
+      if (open) task();
+    });
+  }
 
   void create();
   void create_view();
@@ -201,8 +191,9 @@ struct Window::State {
   void apply_theme();
 
   void serve(WebKitURISchemeRequest* request);
-  void take_call(JSCValue* call, WebKitScriptMessageReply* reply);
-  void answer_call(JSCContext* context, WebKitScriptMessageReply* reply, std::string json);
+  void run_script(const char* body, std::initializer_list<std::pair<const char*, std::string_view>> arguments);
+  void take_call(JSCValue* message);
+  void answer_call(const std::string& id, std::string json);
   void send(const Event& event);
   void page_begins();
   void page_died();
@@ -211,7 +202,7 @@ struct Window::State {
 // ---- the window ----------------------------------------------------------------------------------------------------
 
 void Window::State::create() {
-  window = GTK_WIDGET(g_object_ref(gtk_window_new(GTK_WINDOW_TOPLEVEL)));
+  window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
   gtk_window_set_title(GTK_WINDOW(window), settings.title.c_str());
   gtk_window_set_default_size(GTK_WINDOW(window), settings.width, settings.height);
   const auto closes = +[](GtkWidget*, State* state) {
@@ -224,7 +215,7 @@ void Window::State::create() {
                                             GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
   create_view();
   apply_theme();
-  const auto changed = G_CALLBACK(+[](State* state) { state->apply_theme(); });
+  const auto changed = G_CALLBACK(+[](State* state) { state->post([state] { state->apply_theme(); }); });
   g_signal_connect_swapped(desktop, "notify::gtk-theme-name", changed, this);
   if (gnome_style) g_signal_connect_swapped(gnome_style, "changed::color-scheme", changed, this);
   gtk_widget_set_size_request(GTK_WIDGET(view), settings.min_width, settings.min_height);
@@ -249,12 +240,14 @@ void Window::State::create_view() {
   webkit_security_manager_register_uri_scheme_as_cors_enabled(security, "talvena");
 
   auto* const scripts = webkit_user_content_manager_new();
-  const auto called = +[](WebKitUserContentManager*, JSCValue* call, WebKitScriptMessageReply* reply, State* state) {
-    state->take_call(call, reply);
-    return TRUE;
+  const auto called = +[](WebKitUserContentManager*, WebKitJavascriptResult* message, State* state) {
+    state->take_call(webkit_javascript_result_get_js_value(message));
   };
-  g_signal_connect(scripts, "script-message-with-reply-received::hub", G_CALLBACK(called), this);
-  webkit_user_content_manager_register_script_message_handler_with_reply(scripts, "hub", nullptr);
+  g_signal_connect(scripts, "script-message-received::hub", G_CALLBACK(called), this);
+  webkit_user_content_manager_register_script_message_handler(scripts, "hub");
+  webkit_user_content_manager_add_script(
+      scripts, webkit_user_script_new(bridge_script, WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                                      WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr));
 
   // Without GPU compositing the page starts sooner and scrolls better, but WebDriver cannot take screenshots.
   const auto acceleration =
@@ -263,10 +256,8 @@ void Window::State::create_view() {
       g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context, "user-content-manager", scripts, "settings",
                    webkit_settings_new_with_settings("hardware-acceleration-policy", acceleration, nullptr),
                    "is-controlled-by-automation", static_cast<gboolean>(settings.automation), nullptr));
-  g_object_ref_sink(view);  // tasks from other threads may still arrive after the window is destroyed
   g_signal_connect(view, "decide-policy", G_CALLBACK(decide_navigation), nullptr);
   g_signal_connect(view, "context-menu", G_CALLBACK(hides_menu), nullptr);
-  g_signal_connect(view, "script-dialog", G_CALLBACK(show_script_dialog), window);
   const auto loads = +[](WebKitWebView*, WebKitLoadEvent event, State* state) {
     if (event == WEBKIT_LOAD_STARTED) state->page_begins();
   };
@@ -298,9 +289,8 @@ bool Window::State::is_dark() const {
 // The window and the web view have the page's colour before there is a page: else a light frame precedes a dark one.
 void Window::State::apply_theme() {
   const bool dark = is_dark();
-  if (dark != prefers_dark(desktop))  // every set reloads the whole GTK theme
-    g_object_set(desktop, "gtk-application-prefer-dark-theme", dark,
-                 nullptr);  // also changes the page's prefers-color-scheme
+  // This also changes the page's prefers-color-scheme. Every set reloads the whole GTK theme.
+  if (dark != prefers_dark(desktop)) g_object_set(desktop, "gtk-application-prefer-dark-theme", dark, nullptr);
 
   const auto& colour = dark ? settings.dark_background : settings.light_background;
   gtk_css_provider_load_from_data(colours, fmt::format("window {{ background: {}; }}", colour).c_str(), -1, nullptr);
@@ -316,40 +306,40 @@ void Window::State::serve(WebKitURISchemeRequest* request) {
   if (!path.starts_with(long_answers)) return finish(request, requests.file(path));
   if (const auto found = answers.find(path); found != answers.end())
     return finish(request, {std::move(answers.extract(found).mapped()), "application/json", {}});
-  const std::unique_ptr<GError, decltype(&g_error_free)> gone(
-      g_error_new_literal(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "This answer was given already."), g_error_free);
+  const Owned<GError> gone(g_error_new_literal(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "This answer was given already."));
   webkit_uri_scheme_request_finish_error(request, gone.get());
 }
 
-void Window::State::take_call(JSCValue* call, WebKitScriptMessageReply* reply) {
-  auto* const context = JSC_CONTEXT(g_object_ref(jsc_value_get_context(call)));
-  webkit_script_message_reply_ref(reply);
-  const std::unique_ptr<char, decltype(&g_free)> text(jsc_value_to_string(call), g_free);
-  requests.call(text.get(), [this, context, reply](std::string json) {
-    on_main_thread(
-        [this, context, reply, json = std::move(json)]() mutable { answer_call(context, reply, std::move(json)); });
+void Window::State::run_script(const char* body,
+                               std::initializer_list<std::pair<const char*, std::string_view>> arguments) {
+  GVariantDict values;
+  g_variant_dict_init(&values, nullptr);
+  // A GVariant must be UTF-8, and a message may quote a file name that is not.
+  for (const auto& [name, text] : arguments)
+    g_variant_dict_insert_value(&values, name,
+                                g_variant_new_take_string(g_utf8_make_valid(text.data(), std::ssize(text))));
+  webkit_web_view_call_async_javascript_function(view, body, -1, g_variant_dict_end(&values), nullptr, nullptr, nullptr,
+                                                 nullptr, nullptr);
+}
+
+void Window::State::take_call(JSCValue* message) {
+  const Owned<char> owned(jsc_value_to_string(message));
+  const std::string_view text = owned.get();
+  const auto space = text.find(' ');
+  requests.call(text.substr(space + 1), [this, id = std::string(text.substr(0, space))](std::string json) {
+    post([this, id, json = std::move(json)]() mutable { answer_call(id, std::move(json)); });
   });
 }
 
-void Window::State::answer_call(JSCContext* context, WebKitScriptMessageReply* reply, std::string json) {
-  if (json.size() > longest_reply) {
-    const auto path = fmt::format("{}{}", long_answers, ++last_answer);
-    answers[path] = std::exchange(json, fmt::format(R"({{"at":"{}"}})", path));
-  }
-  const Owned<JSCValue> value(jsc_value_new_string(context, json.c_str()));
-  webkit_script_message_reply_return_value(reply, value.get());
-  webkit_script_message_reply_unref(reply);
-  g_object_unref(context);
+void Window::State::answer_call(const std::string& id, std::string json) {
+  if (json.size() <= max_inline_answer) return run_script("hubAnswer(id, json)", {{"id", id}, {"json", json}});
+  const auto path = std::string(long_answers) + id;
+  answers[path] = std::move(json);
+  run_script("hubAnswer(id, fetch(path).then((response) => response.text()))", {{"id", id}, {"path", path}});
 }
 
 void Window::State::send(const Event& event) {
-  GVariantDict data;
-  g_variant_dict_init(&data, nullptr);
-  g_variant_dict_insert(&data, "name", "s", event.name.c_str());
-  g_variant_dict_insert(&data, "json", "s", event.json.c_str());
-  webkit_web_view_call_async_javascript_function(view, "window.hubEvent(name, JSON.parse(json))", -1,
-                                                 g_variant_dict_end(&data), nullptr, nullptr, nullptr, nullptr,
-                                                 nullptr);
+  run_script("hubEvent(name, JSON.parse(json))", {{"name", event.name}, {"json", event.json}});
 }
 
 void Window::State::page_begins() {
@@ -377,7 +367,7 @@ Result<void> Window::set_icon(std::string_view image) const {
       g_memory_input_stream_new_from_data(image.data(), static_cast<gssize>(image.size()), nullptr));
   GError* refused = nullptr;
   const Owned<GdkPixbuf> picture(gdk_pixbuf_new_from_stream(bytes.get(), nullptr, &refused));
-  const std::unique_ptr<GError, decltype(&g_error_free)> error(refused, g_error_free);
+  const Owned<GError> error(refused);
   if (error) return fail("{}", error->message);
   gtk_window_set_icon(GTK_WINDOW(state_->window), picture.get());
   return {};
@@ -390,28 +380,28 @@ Result<int> Window::run(PageRequests requests) const {
 }
 
 void Window::send_event(std::string_view name, std::string json) const {
-  on_main_thread([state = state_, event = State::Event{std::string(name), std::move(json)}]() mutable {
+  state_->post([state = state_, event = State::Event{std::string(name), std::move(json)}]() mutable {
     if (state->page_listens) state->send(event);
     else state->waiting.push_back(std::move(event));
   });
 }
 
 void Window::page_listens() const {
-  on_main_thread([state = state_] {
+  state_->post([state = state_] {
     state->page_listens = true;
     for (const auto& event : std::exchange(state->waiting, {})) state->send(event);
   });
 }
 
 void Window::set_theme(std::optional<Theme> theme) const {
-  on_main_thread([state = state_, theme] {
+  state_->post([state = state_, theme] {
     state->settings.theme = theme;
     state->apply_theme();
   });
 }
 
 void Window::come_forward(std::string activation) const {
-  on_main_thread([state = state_, activation = std::move(activation)] {
+  state_->post([state = state_, activation = std::move(activation)] {
     auto* const display = gtk_widget_get_display(state->window);
     if (activation.empty()) return gtk_window_present(GTK_WINDOW(state->window));
     if (GDK_IS_WAYLAND_DISPLAY(display)) gdk_wayland_display_set_startup_notification_id(display, activation.c_str());
@@ -424,7 +414,7 @@ void Window::come_forward(std::string activation) const {
 bool Window::is_open() const { return state_->open; }
 
 void Window::close(Result<int> outcome) const {
-  on_main_thread([state = state_, outcome = std::move(outcome)] {
+  state_->post([state = state_, outcome = std::move(outcome)] {
     state->outcome = outcome;
     gtk_widget_destroy(state->window);
   });

@@ -42,7 +42,8 @@ struct PageRequests {
   using Answer = std::move_only_function<void(std::string json)>;
 
   std::function<PageFile(std::string_view path)> file;
-  std::function<void(std::string call, Answer answer)> call;
+  /// The page's hubCall(json), which returns a promise of the answer.
+  std::function<void(std::string_view json, Answer answer)> call;
 };
 
 /// A handle on the window, which lives as long as the process. The first three functions belong to the main thread; any

@@ -154,9 +154,9 @@ Result<int> run(const Launch& launch, Edition edition) {
   return window.run({
       .file = [](std::string_view path) { return page_file(page_assets(), path); },
       .call =
-          [&](const std::string& text, PageRequests::Answer answer) {
+          [&](std::string_view text, PageRequests::Answer answer) {
             auto call = parse_record<PageCall>(text);
-            if (!call) return answer(fmt::format("{{\"error\":{}}}", write_record(call.error().message)));
+            if (!call) return answer(error_answer(call.error().message));
             dispatcher.call(std::move(call->command), std::move(call->args), std::move(answer));
           },
   });

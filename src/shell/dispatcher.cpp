@@ -17,20 +17,15 @@ std::string success(std::string value) {
   return value;
 }
 
-std::string plain_error(const std::string& message) { return fmt::format("{{\"error\":{}}}", write_record(message)); }
-
-std::string coded_error(const NativeCommandError& error) {
-  return fmt::format("{{\"error\":{}}}", write_record(error));
-}
-
 std::string error_of(const Command& command, std::string message) {
-  return command.coded_errors ? coded_error(classify_operation_error(std::move(message))) : plain_error(message);
+  return command.coded_errors ? error_answer(classify_operation_error(std::move(message))) : error_answer(message);
 }
 
 std::string exception_answer(const Command& command, std::string_view cause) {
   std::string message(command.exception_text);
   if (message.ends_with(": ")) message += cause;
-  if (!command.exception_code.empty()) return coded_error({std::string(command.exception_code), message});
+  if (!command.exception_code.empty())
+    return error_answer(NativeCommandError{std::string(command.exception_code), message});
   return error_of(command, std::move(message));
 }
 
@@ -99,10 +94,10 @@ void Dispatcher::run(const std::function<Result<void>()>& start_up) {
 
 void Dispatcher::accept(Call call) {
   const auto found = commands_.find(call.command);
-  if (found == commands_.end()) return call.respond(plain_error(fmt::format("Command {} not found", call.command)));
+  if (found == commands_.end()) return call.respond(error_answer(fmt::format("Command {} not found", call.command)));
   const auto& command = found->second;
   auto work = command.read(command.name, sorted_by_key(std::move(call.arguments)));
-  if (!work) return call.respond(plain_error(work.error().message));
+  if (!work) return call.respond(error_answer(work.error().message));
   if (command.in_order) return call.respond(run_work(command, *std::move(work), application_));
   // A cancel that came before its operation was asked for does not count; every later one does.
   if (!work->operation_id.empty()) forget_cancelled_operation(work->operation_id);

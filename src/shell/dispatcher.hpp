@@ -24,6 +24,9 @@ namespace hub {
 /// The 54 commands of all layers.
 std::vector<Command> all_commands();
 
+/// {"error": value}
+std::string error_answer(const auto& value) { return fmt::format("{{\"error\":{}}}", write_record(value)); }
+
 class Dispatcher {
  public:
   /// Gets {"ok": value} or {"error": value} as JSON text, once, on a thread of the dispatcher's.

@@ -61,7 +61,7 @@ test('storage, language and appearance survive a restart; dark mode never shows 
   const background = await hub.script(async () => {
     localStorage.setItem('talvena-hub-language', 'en')
     TalvenaHubAppearance.setPreference('dark')
-    await webkit.messageHandlers.hub.postMessage('{"command":"shell:set_theme","args":{"theme":"dark"}}')
+    await hubCall('{"command":"shell:set_theme","args":{"theme":"dark"}}')
     return getComputedStyle(document.documentElement).getPropertyValue('--talv-page-bg')
   })
   await hub.close()
@@ -99,7 +99,7 @@ test('a second start hands its links to the first, brings it forward and ends', 
   await hub.script(() => {
     window.events = []
     window.hubEvent = (name, payload) => events.push([name, payload])
-    return webkit.messageHandlers.hub.postMessage('{"command":"shell:ready","args":{}}')
+    return hubCall('{"command":"shell:ready","args":{}}')
   })
   execFileSync('xdotool', ['search', '--name', '^Talvena Hub$', 'windowminimize'])
   await hub.until(() => document.hidden)
@@ -126,9 +126,7 @@ test('a link that comes while the first window still opens is not lost', async (
   const second = spawn(program, ['talvena-hub:install?id=a'], { env: environment, stdio: 'inherit' })
   assert.deepEqual(await once(second, 'exit'), [0, null])
   const hub = await opening
-  const links = await hub.script(() =>
-    webkit.messageHandlers.hub.postMessage('{"command":"shell:current_links","args":{}}'),
-  )
+  const links = await hub.script(() => hubCall('{"command":"shell:current_links","args":{}}'))
   assert.deepEqual(JSON.parse(links), { ok: ['talvena-hub:open', 'talvena-hub:install?id=a'] })
 })
 

@@ -18,12 +18,12 @@ type Call = { command: string; args: { request?: Record<string, unknown>; addonI
 /** A native side that answers each call with the given envelope, and notes what it was asked. */
 const nativeSide = (answer: (call: Call) => unknown) => {
   const calls: Call[] = []
-  const postMessage = async (text: string) => {
+  const hubCall = async (text: string) => {
     const call = JSON.parse(text) as Call
     calls.push(call)
     return JSON.stringify(answer(call))
   }
-  vi.stubGlobal('window', { webkit: { messageHandlers: { hub: { postMessage } } } })
+  vi.stubGlobal('window', { hubCall })
   vi.stubGlobal('location', { href: 'talvena://localhost/' })
   return calls
 }
@@ -60,12 +60,6 @@ test.each([
 })
 
 describe('host', () => {
-  test('fetches an answer that is too large for the reply', async () => {
-    nativeSide(() => ({ at: '/answers/1' }))
-    vi.stubGlobal('fetch', async (path: string) => new Response(JSON.stringify({ ok: { items: [path] } })))
-    expect(await installQueueBridge.get()).toEqual({ items: ['/answers/1'] })
-  })
-
   test('passes the error value of the shared list through as it came', async () => {
     nativeSide(() => ({ error: 'Too many local claims.' }))
     await expect(installQueueBridge.claim('1')).rejects.toBe('Too many local claims.')

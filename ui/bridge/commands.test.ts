@@ -111,14 +111,14 @@ const cases = Object.entries(calls).flatMap(([name, all]) => all.map((args: unkn
 
 test.each(cases)('the dispatcher accepts the request of $name', async ({ name, args }) => {
   const answers: string[] = []
-  const postMessage = async (call: string) => {
+  const send = async (call: string) => {
     hubCall.stdin.write(`${JSON.stringify({ id: 1, ...JSON.parse(call) })}\n`)
     let line = ''
     while (!line.startsWith('{"id"')) line = (await lines.next()).value // skips events
     answers.push(line)
     return line
   }
-  vi.stubGlobal('window', { webkit: { messageHandlers: { hub: { postMessage } } } })
+  vi.stubGlobal('window', { hubCall: send })
   vi.stubGlobal('location', { href: 'talvena://localhost/' })
 
   await Promise.allSettled([Reflect.apply(functions[name as keyof typeof calls], undefined, args)])

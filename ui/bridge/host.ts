@@ -3,35 +3,27 @@
  * sent. Only the files of this folder talk to it.
  */
 
-type HubHandler = { postMessage(call: string): Promise<string> }
-
 declare global {
   interface Window {
-    webkit?: { messageHandlers?: { hub?: HubHandler } }
+    /** Defined by the native window before any script runs. A call and its answer are JSON texts. */
+    hubCall?: (call: string) => Promise<string>
     hubEvent?: (name: string, payload: unknown) => void
   }
 }
 
-type Answer = { ok: unknown } | { error: unknown } | { at: string }
+type Answer = { ok: unknown } | { error: unknown }
 type Handler = (payload: unknown) => void
 
-const hubHandler = () => globalThis.window?.webkit?.messageHandlers?.hub
-
 /** False in an ordinary browser, where there is no native side. */
-export const isNativeRuntime = (): boolean => hubHandler() !== undefined
+export const isNativeRuntime = (): boolean => globalThis.window?.hubCall !== undefined
 
 /** Returns the command's value, or throws its error value as the native side wrote it. */
 export const invoke = async (command: string, args: object = {}): Promise<unknown> => {
-  const handler = hubHandler()
-  if (!handler) throw new Error('The native side of Talvena Hub is not available.')
-  let answer = JSON.parse(await handler.postMessage(JSON.stringify({ command, args }))) as Answer
-  if ('at' in answer) {
-    // `text()` and then `parse`: `json()` blocks the page twice as long
-    const response = await fetch(answer.at)
-    answer = JSON.parse(await response.text()) as Exclude<Answer, { at: string }>
-  }
+  const call = globalThis.window?.hubCall
+  if (!call) throw new Error('The native side of Talvena Hub is not available.')
+  const answer = JSON.parse(await call(JSON.stringify({ command, args }))) as Answer
   if ('error' in answer) throw answer.error
-  return (answer as { ok: unknown }).ok
+  return answer.ok
 }
 
 const handlers = new Map<string, Set<Handler>>()

@@ -17,7 +17,7 @@ const createFake = () => {
     requests: (command: string) => calls.filter((call) => call.command === command).map(inputOf),
     /** Reaches the page once it has called `receiveEvents`. */
     emit: (event: string, payload: unknown) => window.hubEvent?.(event, payload),
-    postMessage: async (text: string): Promise<string> => {
+    hubCall: async (text: string): Promise<string> => {
       const call = JSON.parse(text) as Call
       calls.push(call)
       try {
@@ -33,11 +33,13 @@ const createFake = () => {
 
 export type FakeNative = ReturnType<typeof createFake>
 
+let fake: FakeNative | undefined
+
 /** Lasts until the end of the test. A second call adds its answers to those of the first. */
 export const fakeNative = (answers: Answers = {}): FakeNative => {
   if (!globalThis.window) vi.stubGlobal('window', globalThis)
-  const fake = (window.webkit?.messageHandlers?.hub as FakeNative | undefined) ?? createFake()
-  vi.stubGlobal('webkit', { messageHandlers: { hub: fake } })
+  if (!fake || window.hubCall !== fake.hubCall) fake = createFake()
+  vi.stubGlobal('hubCall', fake.hubCall)
   Object.assign(fake.answers, answers)
   return fake
 }

@@ -90,11 +90,11 @@ test('a slow verification does not replace a newer catalogue with its own', asyn
   const older = await fetch('')
   let answerLate = (_: Response) => {}
   vi.stubGlobal('fetch', () => new Promise((resolve) => (answerLate = resolve)))
-  const nativeOfOlder = window.webkit
+  const nativeOfOlder = window.hubCall
   const verified = verifyAddon(card, { forceRefresh: true, isCurrent: () => true })
   await makeCards({}, {})
   await loadCatalog()
-  vi.stubGlobal('webkit', nativeOfOlder)
+  vi.stubGlobal('hubCall', nativeOfOlder)
   answerLate(older)
   await verified
   expect(hub.getState().catalogItems).toHaveLength(2)
