@@ -215,6 +215,17 @@ TEST_F(Account, BadAnswersLeaveTheStoredAccountAsItIs) {
   EXPECT_EQ(status_of(hub).message, connected_message);
 }
 
+TEST_F(Account, ReadsAnAnswerOfExactlyTheSizeLimitWithOrWithoutItsLength) {
+  std::string policy = R"(["hub-download-policy-1",["guest",1500000,1],"guest"])";
+  for (const auto* const length : {"", R"(,"contentLength":null)"})
+    for (const std::size_t excess : {0, 1}) {
+      policy.resize(limits::account_response + excess, ' ');
+      change_answers(account_api("download-policy"), R"("text":)" + write_record(policy) + length);
+      const auto answer = fetch_download_policy();
+      EXPECT_EQ(answer ? "" : answer.error().message, excess ? "Talvena account response exceeds the size limit." : "");
+    }
+}
+
 TEST_F(Account, AStalledServiceIsGivenUpOn) {
   pair_with_service();
   expire_access_token();

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "account/fields.hpp"
-#include "base/limits.hpp"
+#include "base/one_of.hpp"
 #include "base/settings.hpp"
 
 namespace hub {
@@ -12,9 +12,19 @@ namespace {
 using namespace std::chrono_literals;
 
 std::string describe_account_request_error(std::string_view label, HttpFailure kind) {
-  const bool is_offline =
-      kind == HttpFailure::unreachable || kind == HttpFailure::timed_out || kind == HttpFailure::certificate;
+  if (label.ends_with('.')) return std::string(label);
+  const bool is_offline = is_one_of(kind, {HttpFailure::unreachable, HttpFailure::timed_out, HttpFailure::certificate});
   return fmt::format("{}{}", label, is_offline ? ": network unavailable." : ": request failed.");
+}
+
+Result<Json> parse_account_response_json(HttpResponse& response, std::size_t max_size) {
+  const auto too_large = fail("Talvena account response exceeds the size limit.");
+  if (response.content_length() > max_size) return too_large;
+  const auto body = response.read_all(max_size);
+  if (!body)
+    return std::unexpected(Failure{.message = "Unable to read Talvena account response.", .http = body.error().http});
+  if (!*body) return too_large;
+  return parse_json(**body, Repeats::last_wins).or_say("Talvena account response is invalid JSON: ");
 }
 
 }  // namespace
@@ -38,7 +48,7 @@ Result<Url> device_endpoint_url(const HubAccountMetadata& account, std::string_v
   return url;
 }
 
-Result<HttpResponse> send_account_request(AccountRequest request, std::string_view label) {
+Result<HttpResponse> send_account_request(AccountRequest request, const ExchangeTexts& texts) {
   auto& headers = request.headers;
   headers.push_back({"User-Agent", fmt::format("Talvena-Hub/{}", settings::version)});
   headers.push_back({"Accept", "application/vnd.api+json"});
@@ -51,13 +61,13 @@ Result<HttpResponse> send_account_request(AccountRequest request, std::string_vi
                                 .body = std::move(request.body),
                                 .limits = {.connect = 8s, .head = 15s, .read = 15s},
                                 .cancelled = request.cancelled});
-  if (!response) response.error().message = describe_account_request_error(label, response.error().http);
+  if (!response) response.error().message = describe_account_request_error(texts.unanswered, response.error().http);
   return response;
 }
 
 bool is_success(const HttpResponse& response) { return response.status() / 100 == 2; }
 
-bool is_access_refused(const HttpResponse& response) { return response.status() == 401 || response.status() == 403; }
+bool is_access_refused(const HttpResponse& response) { return is_one_of(response.status(), {401, 403}); }
 
 std::optional<std::string_view> redirect_location(const HttpResponse& response) {
   const auto location = response.header("Location");
@@ -65,23 +75,16 @@ std::optional<std::string_view> redirect_location(const HttpResponse& response) 
   return location && std::ranges::all_of(*location, is_visible) ? location : std::nullopt;
 }
 
-Result<Json> parse_account_response_json(HttpResponse& response, std::size_t max_size) {
-  const auto too_large = fail("Talvena account response exceeds the size limit.");
-  if (response.content_length() > max_size) return too_large;
-  const auto body = response.read_all(max_size);
-  if (!body)
-    return std::unexpected(Failure{.message = "Unable to read Talvena account response.", .http = body.error().http});
-  if (!*body) return too_large;
-  return parse_json(**body, Repeats::last_wins).or_say("Talvena account response is invalid JSON: ");
-}
-
 Result<Json> read_account_json_body(HttpResponse& response) {
   return parse_account_response_json(response, limits::account_response);
 }
 
-Result<Json> read_account_success_body(HttpResponse& response, std::string_view label) {
-  if (!is_success(response)) return fail("Talvena {} returned HTTP {}.", label, response.status());
-  return read_account_json_body(response);
+Result<Json> read_account_success_body(HttpResponse& response, const ExchangeTexts& texts, std::size_t max_size) {
+  if (is_success(response)) return parse_account_response_json(response, max_size);
+  if (is_access_refused(response) && !texts.unauthorized.empty()) return fail("{}", texts.unauthorized);
+  if (response.status() == texts.special.first) return fail("{}", texts.special.second);
+  if (texts.refused.ends_with('.')) return fail("{}", texts.refused);
+  return fail("Talvena {} returned HTTP {}.", texts.refused, response.status());
 }
 
 Json unwrap_jsonapi_data(Json document) {

@@ -2,14 +2,14 @@
 // The one client of the account API: addresses, requests, bounded answers and their failure texts. It follows no
 // redirect and retries nothing. A request reads:
 //
+//   constexpr ExchangeTexts texts{.unanswered = "Unable to …", .refused = "linked account", .invalid = "… invalid: "};
 //   TRY(const auto session, refresh_hub_account_session());
-//   TRY(auto url, account_endpoint_url(session.metadata, "install-queue"));
-//   TRY(auto response, send_account_request({.url = url, .access_token = session.access_token}, "Unable to …"));
-//   if (is_access_refused(response)) return fail_authorization_expired();
-//   TRY(auto answer, read_account_record<Answer>(response, "installation list", "… response is invalid: "));
+//   TRY(const auto url, device_endpoint_url(session.metadata));
+//   TRY(auto answer, request_account_record<Answer>({.url = url, .access_token = session.access_token}, texts));
 //   TRY(ensure_account_unchanged(session.metadata));
 
 #include "account/account_file.hpp"
+#include "base/limits.hpp"
 #include "platform/http_client.hpp"
 
 namespace hub {
@@ -39,8 +39,18 @@ struct AccountRequest {
   std::stop_token cancelled;
 };
 
-/// Fails only when no answer arrives: with the label and ": network unavailable." or ": request failed.".
-Result<HttpResponse> send_account_request(AccountRequest request, std::string_view label);
+/// How one endpoint words the failures of an exchange. A text that ends with a full stop is the whole message; any
+/// other is completed as shown.
+struct ExchangeTexts {
+  std::string_view unanswered;                            // "TEXT: network unavailable." or "TEXT: request failed."
+  std::string_view unauthorized = authorization_expired;  // 401 and 403, as it is; empty counts them as `refused`
+  std::pair<int, std::string_view> special;               // one more status with a message of its own
+  std::string_view refused;                               // outside 200 to 299: "Talvena TEXT returned HTTP 500."
+  std::string_view invalid;                               // followed by the record reader's failure
+};
+
+/// Fails only when no answer arrives.
+Result<HttpResponse> send_account_request(AccountRequest request, const ExchangeTexts& texts);
 
 /// 200 to 299.
 bool is_success(const HttpResponse& response);
@@ -49,21 +59,30 @@ bool is_access_refused(const HttpResponse& response);
 /// The Location header, unless it holds anything but visible ASCII and tabs.
 std::optional<std::string_view> redirect_location(const HttpResponse& response);
 
-/// The body as JSON, whatever the status. Of a repeated key the last value counts.
-Result<Json> parse_account_response_json(HttpResponse& response, std::size_t max_size);
-/// The same with the ordinary limit of 1 MiB.
+/// The body as JSON, whatever the status, up to 1 MiB. Of a repeated key the last value counts.
 Result<Json> read_account_json_body(HttpResponse& response);
-/// The same, but any status outside 200 to 299 fails unread with "Talvena LABEL returned HTTP N.".
-Result<Json> read_account_success_body(HttpResponse& response, std::string_view label);
+/// The same with a limit of its own, but any status outside 200 to 299 fails unread.
+Result<Json> read_account_success_body(HttpResponse& response, const ExchangeTexts& texts, std::size_t max_size);
 
 /// The member "data" where there is one, else the whole document.
 Json unwrap_jsonapi_data(Json document);
 
-/// The record in a successful answer. `invalid` stands before the record reader's failure.
+/// The record in a successful answer.
 template <class T>
-Result<T> read_account_record(HttpResponse& response, std::string_view label, std::string_view invalid) {
-  TRY(auto document, read_account_success_body(response, label));
-  return read_record<T>(unwrap_jsonapi_data(std::move(document))).or_say(invalid);
+Result<T> read_account_record(HttpResponse& response, const ExchangeTexts& texts,
+                              std::size_t max_size = limits::account_response) {
+  TRY(auto document, read_account_success_body(response, texts, max_size));
+  auto record = read_record<T>(unwrap_jsonapi_data(std::move(document)));
+  if (!record && texts.invalid.ends_with('.')) return fail("{}", texts.invalid);
+  return std::move(record).or_say(texts.invalid);
+}
+
+/// The whole exchange, for callers to whom every answer but a record is a failure.
+template <class T>
+Result<T> request_account_record(AccountRequest request, const ExchangeTexts& texts,
+                                 std::size_t max_size = limits::account_response) {
+  TRY(auto response, send_account_request(std::move(request), texts));
+  return read_account_record<T>(response, texts, max_size);
 }
 
 }  // namespace hub

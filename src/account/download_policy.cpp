@@ -6,6 +6,7 @@
 #include "account/fields.hpp"
 #include "account/session.hpp"
 #include "base/digest.hpp"
+#include "base/one_of.hpp"
 #include "base/settings.hpp"
 #include "base/text.hpp"
 #include "base/uuid.hpp"
@@ -58,25 +59,18 @@ std::optional<std::uint64_t> read_ticket_query(std::string_view query, std::stri
   return fits ? parse_decimal(given["expires"]) : std::nullopt;
 }
 
-Result<HttpResponse> get_as(const DownloadAccountContext& context, Url url, std::string_view label,
-                            std::stop_token cancelled) {
-  TRY(auto response, send_account_request(
-                         {.url = std::move(url), .access_token = context.access_token, .cancelled = cancelled}, label));
-  if (is_access_refused(response)) return fail_authorization_expired();
-  return response;
-}
-
 }  // namespace
 
 Result<PolicyResponse> fetch_download_policy(std::stop_token cancelled) {
+  constexpr ExchangeTexts texts{.unanswered = "Download policy unavailable",
+                                .refused = "download policy",
+                                .invalid = "Talvena returned an invalid download policy response."};
   TRY(const auto context, resolve_download_account_context(cancelled));
-  TRY(auto response, get_as(context, account_endpoint_url(context.origin, "download-policy"),
-                            "Download policy unavailable", cancelled));
-  TRY(auto document, read_account_success_body(response, "download policy"));
-  auto policy = read_record<PolicyResponse>(unwrap_jsonapi_data(std::move(document)));
-  if (!policy) return fail("Talvena returned an invalid download policy response.");
-  TRY(validate_download_policy(*policy));
-  if (context.metadata && policy->download_policy.tier == "guest")
+  const auto url = account_endpoint_url(context.origin, "download-policy");
+  TRY(auto policy, request_account_record<PolicyResponse>(
+                       {.url = url, .access_token = context.access_token, .cancelled = cancelled}, texts));
+  TRY(validate_download_policy(policy));
+  if (context.metadata && policy.download_policy.tier == "guest")
     return fail("Talvena did not confirm the connected download account.");
   TRY(ensure_account_unchanged(context.metadata));
   return policy;
@@ -84,8 +78,7 @@ Result<PolicyResponse> fetch_download_policy(std::stop_token cancelled) {
 
 Result<void> validate_download_policy(const PolicyResponse& policy) {
   const std::array<DownloadPolicy, 3> tiers{{{"guest", 1'500'000, 1}, {"member", 3'000'000, 1}, {"korva", 0, 0}}};
-  if (std::ranges::find(tiers, policy.download_policy) == tiers.end())
-    return fail("Talvena returned an invalid download policy.");
+  if (!is_one_of(policy.download_policy, tiers)) return fail("Talvena returned an invalid download policy.");
   const auto& subject = policy.download_subject;
   const bool subject_fits = policy.download_policy.tier == "guest"
                                 ? subject == "guest"
@@ -100,7 +93,10 @@ Result<PublicDownloadTicket> request_download_ticket(const Url& signed_url, std:
   TRY(const auto object_path, object_path_of(signed_url, sha256));
   TRY(const auto context, resolve_download_account_context(cancelled));
   const auto broker = context.origin.with_path(fmt::format("/hub-broker{}{}", objects_route, object_path));
-  TRY(const auto response, get_as(context, broker, "Download ticket unavailable", cancelled));
+  TRY(const auto response,
+      send_account_request({.url = broker, .access_token = context.access_token, .cancelled = cancelled},
+                           {.unanswered = "Download ticket unavailable"}));
+  if (is_access_refused(response)) return fail_authorization_expired();
   if (response.status() != 307) return fail("Talvena download broker returned HTTP {}.", response.status());
   const auto location = redirect_location(response);
   if (!location) return fail("Talvena download broker returned no ticket.");

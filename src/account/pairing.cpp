@@ -7,6 +7,7 @@
 #include "account/fields.hpp"
 #include "account/tokens.hpp"
 #include "base/digest.hpp"
+#include "base/one_of.hpp"
 #include "base/text.hpp"
 #include "base/uuid.hpp"
 
@@ -32,6 +33,15 @@ BOOST_DESCRIBE_STRUCT(DeviceAuthorizationWire, (),
                        interval_seconds))
 
 namespace {
+
+constexpr ExchangeTexts authorization_texts{.unanswered = "Unable to request a device code",
+                                            .unauthorized = "",
+                                            .refused = "device authorization",
+                                            .invalid = "Device authorization response is invalid: "};
+constexpr ExchangeTexts poll_texts{.unanswered = "Unable to poll the device authorization",
+                                   .unauthorized = "",
+                                   .refused = "device token",
+                                   .invalid = "Device token response is invalid: "};
 
 std::string sha256_base64url(std::string_view text) {
   const auto digest = sha256(text);
@@ -124,10 +134,8 @@ Result<DeviceAuthorizationWire> request_device_code(const Url& site, std::string
                                  {"platform", "windows"},  // fixed by the service's contract
                                  {"schemaVersion", "hub-device-authorization-1"}};
   const auto url = account_endpoint_url(site, "device-authorizations");
-  TRY(auto response, send_account_request({.method = "POST", .url = url, .body = write_record(body)},
-                                          "Unable to request a device code"));
-  return read_account_record<DeviceAuthorizationWire>(response, "device authorization",
-                                                      "Device authorization response is invalid: ");
+  return request_account_record<DeviceAuthorizationWire>({.method = "POST", .url = url, .body = write_record(body)},
+                                                         authorization_texts);
 }
 
 PairingPollResult expired_pairing_status() {
@@ -136,15 +144,14 @@ PairingPollResult expired_pairing_status() {
 
 Result<PairingPollResult> complete_device_pairing(std::string_view device_code,
                                                   const PendingDeviceAuthorization& pending, HttpResponse& response) {
-  constexpr std::string_view invalid = "Device token response is invalid: ";
-  TRY(const auto answer, read_account_record<TokenWire>(response, "device token", invalid));
+  TRY(const auto answer, read_account_record<TokenWire>(response, poll_texts));
   TRY(validate_device_identity(answer.device.id));
   HubAccountMetadata account{.base_url = pending.origin,
                              .device_id = answer.device.id,
                              .device_label = answer.device.display_name,
                              .paired_at = now_rfc3339()};
   TRY(apply_account_user(account, answer.user));
-  TRY(const auto session, session_of_tokens(answer, invalid));
+  TRY(const auto session, session_of_tokens(answer, poll_texts.invalid));
 
   const std::lock_guard state_lock(account_state_lock());
   const std::lock_guard session_lock(account_session_lock());
@@ -211,9 +218,8 @@ Result<PairingPollResult> poll_hub_pairing(const PollHubPairingRequest& request)
   const Json body =
       Json::Object{{"codeVerifier", pending->code_verifier}, {"deviceCode", device_code}, {"grantType", "device_code"}};
   const auto url = account_endpoint_url(site.url, "token");
-  TRY(auto response, send_account_request({.method = "POST", .url = url, .body = write_record(body)},
-                                          "Unable to poll the device authorization"));
-  if (const int status = response.status(); status != 400 && status != 403 && status != 410 && status != 428)
+  TRY(auto response, send_account_request({.method = "POST", .url = url, .body = write_record(body)}, poll_texts));
+  if (!is_one_of(response.status(), {400, 403, 410, 428}))
     return complete_device_pairing(device_code, *pending, response);
   TRY(const auto error, read_account_json_body(response));
   TRY(auto state, map_device_token_error(error));

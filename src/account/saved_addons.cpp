@@ -44,17 +44,15 @@ Result<std::vector<std::string>> send_saved_addons_request(const std::vector<std
 
 Result<std::vector<std::string>> exchange_saved_addons(const Url& origin, const AccountSession& session,
                                                        const std::vector<std::string>& ids, SavedAddonsMode mode) {
+  constexpr ExchangeTexts texts{.unanswered = "Saved add-ons are unavailable offline.",
+                                .special = {409, "Your saved list has reached its limit. Remove an item on Talvena."},
+                                .refused = "Saved add-ons are temporarily unavailable. Try again."};
   auto request = request_for(origin, ids, mode);
   request.access_token = session.access_token;
-  auto response = send_account_request(std::move(request), "Saved add-ons");
-  if (!response) return fail("Saved add-ons are unavailable offline.");
-  if (is_access_refused(*response)) return fail_authorization_expired();
-  if (response->status() == 409) return fail("Your saved list has reached its limit. Remove an item on Talvena.");
-  if (!is_success(*response)) return fail("Saved add-ons are temporarily unavailable. Try again.");
-  TRY(auto document, read_account_json_body(*response));
+  TRY(auto data, request_account_record<Json>(std::move(request), texts));
   TRY(ensure_account_unchanged(session.metadata));
 
-  auto answer = read_record<SavedAddonsWire>(unwrap_jsonapi_data(std::move(document)));
+  auto answer = read_record<SavedAddonsWire>(std::move(data));
   if (!answer || answer->schema_version != "hub-saved-addons-1") return fail("Invalid saved add-on response.");
   TRY(validate_saved_addon_ids(answer->addon_ids));
   std::set<std::string> unanswered(ids.begin(), ids.end());

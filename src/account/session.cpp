@@ -13,17 +13,17 @@ namespace {
 constexpr std::chrono::seconds renewal_margin{60};
 
 Result<AccountSession> renew_tokens(HubAccountMetadata account, const std::string& refresh_token) {
+  constexpr ExchangeTexts texts{.unanswered = "Unable to refresh the Hub account session",
+                                .refused = "token refresh",
+                                .invalid = "Token refresh response is invalid: "};
   TRY(const auto url, account_endpoint_url(account, "token"));
   // A renewal retires the refresh token. On a full disk its successor would be lost, so first see that writing works.
   TRY(write_hub_account_metadata(account));
   const Json body = Json::Object{{"grantType", "refresh_token"}, {"refreshToken", refresh_token}};
-  TRY(auto response, send_account_request({.method = "POST", .url = url, .body = write_record(body)},
-                                          "Unable to refresh the Hub account session"));
-  if (is_access_refused(response)) return fail_authorization_expired();
-  constexpr std::string_view invalid = "Token refresh response is invalid: ";
-  TRY(const auto answer, read_account_record<TokenWire>(response, "token refresh", invalid));
+  TRY(const auto answer,
+      request_account_record<TokenWire>({.method = "POST", .url = url, .body = write_record(body)}, texts));
   if (answer.device.id != account.device_id) return fail_authorization_expired();
-  TRY(const auto session, session_of_tokens(answer, invalid));
+  TRY(const auto session, session_of_tokens(answer, texts.invalid));
   TRY(apply_account_user(account, answer.user));
   TRY(persist_account(account, session));
   return AccountSession{std::move(account), session.access_token};

@@ -50,11 +50,12 @@ HubAccountStatus status_without_session(const SessionFailure& failure) {
 }
 
 Result<AccountDeviceWire> fetch_linked_device(const AccountSession& session) {
+  constexpr ExchangeTexts texts{.unanswered = "Unable to verify the linked account",
+                                .special = {410, authorization_expired},
+                                .refused = "linked account",
+                                .invalid = "Linked account response is invalid: "};
   TRY(const auto url, device_endpoint_url(session.metadata));
-  TRY(auto response,
-      send_account_request({.url = url, .access_token = session.access_token}, "Unable to verify the linked account"));
-  if (is_access_refused(response) || response.status() == 410) return fail_authorization_expired();
-  return read_account_record<AccountDeviceWire>(response, "linked account", "Linked account response is invalid: ");
+  return request_account_record<AccountDeviceWire>({.url = url, .access_token = session.access_token}, texts);
 }
 
 Result<void> check_linked_device_response(HubAccountMetadata& account, const AccountDeviceWire& answer) {
@@ -88,13 +89,14 @@ std::unexpected<Failure> cannot_revoke(const SessionFailure& failure) {
 }
 
 Result<void> revoke_device(const AccountSession& session) {
+  constexpr ExchangeTexts texts{
+      .unanswered = "Unable to revoke the Hub device",
+      .unauthorized = "La session n’autorise plus la révocation. Utilisez Ma bibliothèque sur Talvena.",
+      .refused = "device revocation",
+      .invalid = "Device revocation response is invalid: "};
   TRY(const auto url, device_endpoint_url(session.metadata));
-  TRY(auto response, send_account_request({.method = "DELETE", .url = url, .access_token = session.access_token},
-                                          "Unable to revoke the Hub device"));
-  if (is_access_refused(response))
-    return fail("La session n’autorise plus la révocation. Utilisez Ma bibliothèque sur Talvena.");
-  TRY(const auto answer, read_account_record<RevocationResponseWire>(response, "device revocation",
-                                                                     "Device revocation response is invalid: "));
+  TRY(const auto answer, request_account_record<RevocationResponseWire>(
+                             {.method = "DELETE", .url = url, .access_token = session.access_token}, texts));
   if (answer.status != "revoked" || answer.device_id != session.metadata.device_id)
     return fail("Talvena returned an inconsistent device revocation acknowledgement.");
   return {};

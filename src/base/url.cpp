@@ -11,6 +11,7 @@
 #include <curl/curl.h>
 #include <unicode/idna.h>
 
+#include "base/one_of.hpp"
 #include "base/settings.hpp"
 #include "base/text.hpp"
 
@@ -83,10 +84,6 @@ bool has_encoded_dot_segment(std::string_view text) {
 bool is_written_plainly(std::string_view text, const Url& url) {
   return ascii_lower(written_host(text)) == url.host && (!ends_in_number(url.host) || is_dotted_address(url.host)) &&
          !has_encoded_dot_segment(text);
-}
-
-bool is_one_of(std::string_view host, std::initializer_list<std::string_view> hosts) {
-  return std::ranges::find(hosts, host) != hosts.end();
 }
 
 }  // namespace

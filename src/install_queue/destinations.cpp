@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/one_of.hpp"
 #include "catalog/client.hpp"
 #include "library/installed_addons.hpp"
 
@@ -102,7 +103,7 @@ Result<std::vector<QueueTarget>> check_confirmed_queue_targets(const QueuePlan& 
     return fail("Confirm the simulators for this add-on before installation.");
   }
   auto chosen = plan.targets;
-  std::erase_if(chosen, [&](const auto& target) { return std::ranges::count(*tokens, target.target_token) == 0; });
+  std::erase_if(chosen, [&](const auto& target) { return !is_one_of(target.target_token, *tokens); });
   if (chosen.empty() || chosen.size() != tokens->size())  // a foreign or repeated token chooses nothing more
     return fail("The confirmed simulators no longer match this installation. Choose again.");
   return chosen;

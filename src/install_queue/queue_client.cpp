@@ -7,19 +7,16 @@ namespace {
 
 Result<Json> send_install_queue_request(const QueueAccountContext& context, std::string_view method,
                                         std::string_view suffix, const Json& body = {}) {
+  constexpr ExchangeTexts texts{.unanswered = "Installation list is unavailable offline.",
+                                .special = {409, "Installation list changed. Refresh it before continuing."},
+                                .refused = "Installation list is temporarily unavailable."};
   TRY(const auto origin, approve_queue_origin(context.metadata));
-  auto response = send_account_request({.method = method,
-                                        .url = account_endpoint_url(origin, fmt::format("install-queue{}", suffix)),
-                                        .access_token = context.access_token,
-                                        .body = body.is_null() ? "" : write_record(body)},
-                                       "Installation list");
-  if (!response) return fail("Installation list is unavailable offline.");
-  if (is_access_refused(*response)) return fail_authorization_expired();
-  if (response->status() == 409) return fail("Installation list changed. Refresh it before continuing.");
-  if (!is_success(*response)) return fail("Installation list is temporarily unavailable.");
-  TRY(auto document, read_account_json_body(*response));
+  const AccountRequest request{.method = method,
+                               .url = account_endpoint_url(origin, fmt::format("install-queue{}", suffix)),
+                               .access_token = context.access_token,
+                               .body = body.is_null() ? "" : write_record(body)};
+  TRY(auto data, request_account_record<Json>(request, texts));
   TRY(ensure_account_unchanged(context.metadata));
-  auto data = unwrap_jsonapi_data(std::move(document));
   const auto* const schema = data.find<std::string>("schemaVersion");
   if (!schema || *schema != "hub-install-queue-1") return fail("Unsupported installation list response.");
   return data;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/one_of.hpp"
 #include "base/uuid.hpp"
 
 namespace hub {
@@ -22,12 +23,10 @@ bool are_distinct_simulators(const std::vector<std::string>& ids) {
 }  // namespace
 
 bool is_active_queue_status(std::string_view status) {
-  return status == "claimed" || status == "downloading" || status == "installing";
+  return is_one_of(status, {"claimed", "downloading", "installing"});
 }
 
-bool is_final_queue_status(std::string_view status) {
-  return status == "completed" || status == "blocked" || status == "cancelled";
-}
+bool is_final_queue_status(std::string_view status) { return is_one_of(status, {"completed", "blocked", "cancelled"}); }
 
 bool is_held_by_this_device(const QueueItem& item) {
   return item.owned_by_device &&
@@ -60,7 +59,7 @@ Result<std::optional<PendingTerminal>> validate_queue_outcome(std::string_view s
                                                               const std::optional<std::string>& reason_code) {
   if (status == "cancelled") return PendingTerminal{"cancelled", "cancelled_by_user"};
   if (status != "blocked") return std::nullopt;
-  if (std::ranges::count(reason_codes, reason_code.value_or("")) == 0)
+  if (!is_one_of(reason_code.value_or(""), reason_codes))
     return fail("A blocked installation needs a supported reason.");
   return PendingTerminal{"blocked", reason_code};
 }
@@ -104,7 +103,7 @@ Result<QueueState> build_queue_state_view(std::string_view device_id, Json answe
 
 bool queue_targets_confirmed_by_server(const std::vector<QueueTarget>& targets, const QueueState& state) {
   const auto& ids = *state.device.simulator_ids;
-  const auto is_listed = [&](const QueueTarget& target) { return std::ranges::count(ids, target.simulator_id) > 0; };
+  const auto is_listed = [&](const QueueTarget& target) { return is_one_of(target.simulator_id, ids); };
   return state.device.is_primary && ids.size() == targets.size() && std::ranges::all_of(targets, is_listed);
 }
 

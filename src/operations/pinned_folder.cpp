@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "base/one_of.hpp"
+
 namespace hub {
 namespace {
 
 constinit std::mutex update_cache;
-
-bool is_one_of(int code, std::initializer_list<int> codes) { return std::ranges::find(codes, code) != codes.end(); }
 
 Result<void> require_direct_child(const fs::path& name) {
   if (name.has_filename() && name.filename() == name && name != "." && name != "..") return {};

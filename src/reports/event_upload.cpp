@@ -34,17 +34,14 @@ bool is_consistent(const Acknowledgement& answer, const Upload& upload, const st
 
 Result<Acknowledgement> send_events(const Upload& upload, const std::vector<DownloadEvent>& events,
                                     const HubAccountMetadata& account, std::string_view access_token) {
-  TRY(auto url, device_endpoint_url(account, upload.endpoint));
-  auto body = fmt::format(R"({{"schemaVersion":"{}","{}":{}}})", upload.schema, upload.member, write_record(events));
-  TRY(auto response,
-      send_account_request(
-          {.method = "POST", .url = std::move(url), .access_token = access_token, .body = std::move(body)},
-          "Download history synchronization unavailable"));
-  if (is_access_refused(response)) return fail_authorization_expired();
-  TRY(auto document, read_account_success_body(response, "download history"));
-  auto answer = read_record<Acknowledgement>(unwrap_jsonapi_data(std::move(document)));
-  if (!answer) return fail("Talvena download history acknowledgement is invalid.");
-  return answer;
+  constexpr ExchangeTexts texts{.unanswered = "Download history synchronization unavailable",
+                                .refused = "download history",
+                                .invalid = "Talvena download history acknowledgement is invalid."};
+  TRY(const auto url, device_endpoint_url(account, upload.endpoint));
+  TRY(const auto listed, parse_json(write_record(events)));
+  const auto body = sorted_by_key(Json::Object{{"schemaVersion", upload.schema}, {std::string(upload.member), listed}});
+  return request_account_record<Acknowledgement>(
+      {.method = "POST", .url = url, .access_token = access_token, .body = write_record(body)}, texts);
 }
 
 Result<void> upload_events(const Upload& upload, const HubAccountMetadata& account, std::string_view access_token) {

@@ -6,6 +6,7 @@
 
 #include "account/device_identity.hpp"
 #include "account/session.hpp"
+#include "base/one_of.hpp"
 #include "base/path_rules.hpp"
 #include "base/uuid.hpp"
 #include "library/installed_addons.hpp"
@@ -36,7 +37,9 @@ namespace {
 constexpr std::array sync_reasons{"startup", "pairing", "install", "uninstall", "update", "repair", "scan"};
 constexpr std::array integrity_states{"current", "repair", "incomplete", "unavailable"};
 
-bool is_among(const std::string& text, const auto& texts) { return std::ranges::find(texts, text) != texts.end(); }
+constexpr ExchangeTexts snapshot_texts{.unanswered = "Installation synchronization is temporarily unavailable",
+                                       .refused = "installation snapshot",
+                                       .invalid = "Installation snapshot response is invalid: "};
 
 std::optional<std::string> normalize_optional_uuid(const std::optional<std::string>& text) {
   const auto uuid = parse_uuid(trim_white_space(text.value_or("")));
@@ -103,8 +106,7 @@ Result<InstallationSyncResult> outcome_without_session(const SessionFailure& fai
 
 Result<InstallationSyncResult> outcome_of_answer(HttpResponse& response, std::uint64_t sequence) {
   if (is_access_refused(response)) return InstallationSyncResult{"unauthorized", std::string(reconnect_message)};
-  TRY(const auto answer, read_account_record<SnapshotResponseWire>(response, "installation snapshot",
-                                                                   "Installation snapshot response is invalid: "));
+  TRY(const auto answer, read_account_record<SnapshotResponseWire>(response, snapshot_texts));
   if (answer.status != "accepted" || answer.sequence != sequence)
     return fail("Talvena returned an inconsistent installation snapshot acknowledgement.");
   return InstallationSyncResult{"synced", "État local synchronisé.", sequence,
@@ -128,7 +130,7 @@ Result<InstallationSyncResult> upload_snapshot(const std::string& reason) {
                                         .access_token = session->access_token,
                                         .body = write_record(snapshot),
                                         .headers = {{"X-Talvena-Hub-Sync-Reason", reason}}},
-                                       "Installation synchronization is temporarily unavailable");
+                                       snapshot_texts);
   if (!response) return record_failed_sync(account, {"offline", response.error().message});
   TRY(auto outcome, outcome_of_answer(*response, snapshot.sequence));
   TRY(record_installation_sync_outcome(account, outcome));
@@ -149,13 +151,13 @@ InstallationSnapshotEntry snapshot_entry_of(const NativeRegistryEntry& entry) {
           .target_token = entry.target_token.value_or("unknown"),
           .version = entry.version,
           .source_checksum = normalize_optional_sha256_text(entry.source_checksum),
-          .integrity_state = is_among(entry.integrity_state, integrity_states) ? entry.integrity_state : "unknown",
+          .integrity_state = is_one_of(entry.integrity_state, integrity_states) ? entry.integrity_state : "unknown",
           .installed_at = entry.installed_at,
           .checked_at = entry.checked_at};
 }
 
 Result<InstallationSyncResult> sync_hub_installations(const SyncHubInstallationsRequest& request) {
-  if (!is_among(request.reason, sync_reasons)) return fail("Installation synchronization reason is invalid.");
+  if (!is_one_of(request.reason, sync_reasons)) return fail("Installation synchronization reason is invalid.");
   const std::lock_guard lock(account_state_lock());
   const auto session = refresh_hub_account_session();
   if (!session) return outcome_without_session(session.error());

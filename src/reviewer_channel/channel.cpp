@@ -4,6 +4,7 @@
 #include "account/session.hpp"
 #include "base/digest.hpp"
 #include "base/limits.hpp"
+#include "base/one_of.hpp"
 
 namespace hub {
 
@@ -19,6 +20,14 @@ namespace {
 constexpr std::size_t max_list_response = 32 * limits::mib, max_candidates = 100;
 constexpr std::size_t max_image_response = 6 * limits::mib, max_image = 4 * limits::mib;
 
+constexpr ExchangeTexts list_texts{.unanswered = "Le canal de test est temporairement indisponible",
+                                   .refused = "reviewer channel",
+                                   .invalid = "Reviewer channel response is invalid: "};
+constexpr ExchangeTexts image_texts{.unanswered = "L’image est temporairement indisponible.",
+                                    .unauthorized = "",
+                                    .refused = "L’image privée est indisponible ou l’accès a été retiré.",
+                                    .invalid = "La réponse de l’image est invalide."};
+
 Result<ReviewerCandidatesResult> answer_without_session(const SessionFailure& failure) {
   if (failure.cause == SessionFailure::metadata_unreadable) return std::unexpected<Failure>(failure);
   if (failure.cause == SessionFailure::not_paired)
@@ -29,11 +38,8 @@ Result<ReviewerCandidatesResult> answer_without_session(const SessionFailure& fa
 }
 
 Result<std::vector<HubReviewCandidate>> read_candidates(HttpResponse& response) {
-  if (!is_success(response)) return fail("Talvena reviewer channel returned HTTP {}.", response.status());
-  TRY(auto document, parse_account_response_json(response, max_list_response));
-  TRY(auto list, read_record<ReviewerCandidatesWire>(unwrap_jsonapi_data(std::move(document)))
-                     .or_say("Reviewer channel response is invalid: "));
-  if ((list.schema_version != "hub-reviewer-channel-1" && list.schema_version != "hub-reviewer-channel-2") ||
+  TRY(auto list, read_account_record<ReviewerCandidatesWire>(response, list_texts, max_list_response));
+  if (!is_one_of(list.schema_version, {"hub-reviewer-channel-1", "hub-reviewer-channel-2"}) ||
       list.candidates.size() > max_candidates)
     return fail("Reviewer channel response has an unsupported contract.");
   for (const auto& candidate : list.candidates) TRY(check_reviewer_candidate(candidate));
@@ -59,8 +65,7 @@ Result<ReviewerCandidatesResult> get_hub_reviewer_candidates() {
   if (!session) return answer_without_session(session.error());
   TRY(auto url, account_endpoint_url(session->metadata, "reviewer-candidates"));
   url.query = "presentation=1";
-  auto response = send_account_request({.url = url, .access_token = session->access_token},
-                                       "Le canal de test est temporairement indisponible");
+  auto response = send_account_request({.url = url, .access_token = session->access_token}, list_texts);
   if (!response) return ReviewerCandidatesResult{"offline", response.error().message};
   if (response->status() == 401) return ReviewerCandidatesResult{"disconnected", reviewer_session_lost};
   if (response->status() == 403)
@@ -80,12 +85,9 @@ Result<HubReviewImage> get_hub_reviewer_candidate_image(const std::string& candi
   TRY(const auto session, refresh_hub_account_session());
   TRY(const auto url, account_endpoint_url(session.metadata, fmt::format("reviewer-candidates/{}/images/{}",
                                                                          candidate_id, screenshot_id)));
-  auto response = send_account_request({.url = url, .access_token = session.access_token}, "");
-  if (!response) return fail("L’image est temporairement indisponible.");
-  if (!is_success(*response)) return fail("L’image privée est indisponible ou l’accès a été retiré.");
-  TRY(auto document, parse_account_response_json(*response, max_image_response));
-  auto image = read_record<HubReviewImage>(unwrap_jsonapi_data(std::move(document)));
-  if (!image || !is_review_image_data_url(image->data_url)) return fail("La réponse de l’image est invalide.");
+  TRY(auto image, request_account_record<HubReviewImage>({.url = url, .access_token = session.access_token},
+                                                         image_texts, max_image_response));
+  if (!is_review_image_data_url(image.data_url)) return fail("{}", image_texts.invalid);
   TRY(ensure_account_unchanged(session.metadata));
   return image;
 }

@@ -4,16 +4,13 @@
 #include <set>
 
 #include "account/fields.hpp"
+#include "base/one_of.hpp"
 #include "base/text.hpp"
 #include "catalog/signed_members.hpp"
 #include "simulators/logical_target.hpp"
 
 namespace hub {
 namespace {
-
-bool is_one_of(std::string_view text, std::initializer_list<std::string_view> known) {
-  return std::ranges::find(known, text) != known.end();
-}
 
 bool is_from_one_to(std::uint64_t number, std::uint64_t greatest) { return number >= 1 && number <= greatest; }
 

@@ -7,6 +7,10 @@
 namespace hub {
 namespace {
 
+constexpr ExchangeTexts receipt_texts{.unanswered = "Unable to submit the native reviewer receipt",
+                                      .refused = "reviewer receipt",
+                                      .invalid = "Reviewer receipt acknowledgement is invalid: "};
+
 Result<Json> sign_receipt(const Json& receipt, const HubAccountMetadata& account) {
   TRY(const auto device, get_reviewer_device_public_key());
   if (!receipt.if_object()) return fail("Native reviewer receipt must be a JSON object.");
@@ -29,8 +33,7 @@ Result<HubReviewerReceiptAck> read_acknowledgement(HttpResponse& response) {
     if (const auto* code = refusal.find<std::string>("code"); code && *code == "REVIEW_RECEIPT_EXPIRED")
       return fail("{}", reviewer_receipt_expired);
   }
-  TRY(auto answer, read_account_record<HubReviewerReceiptAck>(response, "reviewer receipt",
-                                                              "Reviewer receipt acknowledgement is invalid: "));
+  TRY(auto answer, read_account_record<HubReviewerReceiptAck>(response, receipt_texts));
   TRY(require_canonical_uuid(answer.candidate_id, "acknowledged candidate identity"));
   TRY(require_canonical_uuid(answer.receipt_artifact_id, "reviewer receipt artifact identity"));
   TRY(validate_sha256_hex(answer.receipt_sha256, "reviewer receipt SHA-256"));
@@ -52,7 +55,7 @@ Result<HubReviewerReceiptAck> submit_native_reviewer_receipt(std::string_view ca
   TRY(auto response,
       send_account_request(
           {.method = "POST", .url = url, .access_token = session.access_token, .body = write_record(body)},
-          "Unable to submit the native reviewer receipt"));
+          receipt_texts));
   TRY(auto answer, read_acknowledgement(response));
   const auto* const run_id = receipt.find<std::string>("nativeRunId");
   if (!run_id) return fail("Native reviewer receipt has no run identity.");

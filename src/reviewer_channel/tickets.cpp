@@ -1,10 +1,9 @@
 #include "reviewer_channel/tickets.hpp"
 
-#include <algorithm>
-
 #include "account/device_identity.hpp"
 #include "account/fields.hpp"
 #include "account/session.hpp"
+#include "base/one_of.hpp"
 #include "base/settings.hpp"
 #include "base/text.hpp"
 
@@ -33,8 +32,7 @@ std::unexpected<Failure> fail_terminally(std::string_view code, std::string_view
 }
 
 bool is_terminal_reviewer_ticket_error(int status, std::string_view code) {
-  return status == 401 || status == 403 || status == 404 || status == 410 ||
-         std::ranges::find(terminal_codes, code) != std::end(terminal_codes);
+  return is_one_of(status, {401, 403, 404, 410}) || is_one_of(code, terminal_codes);
 }
 
 Result<AccountSession> open_session(std::stop_token cancelled) {
@@ -70,6 +68,8 @@ std::unexpected<Failure> describe_refusal(int status, Result<Json> body) {
 Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_view candidate_id,
                                                                    std::string_view native_run_id,
                                                                    std::stop_token cancelled) {
+  constexpr ExchangeTexts texts{.unanswered = "Unable to request the reviewer ticket",
+                                .invalid = "Reviewer ticket response is invalid: "};
   TRY(require_canonical_uuid(candidate_id, "candidate identity"));
   TRY(require_canonical_uuid(native_run_id, "native reviewer run identity"));
   TRY(const auto device, get_reviewer_device_public_key());
@@ -84,10 +84,9 @@ Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_v
                                .access_token = session.access_token,
                                .body = write_record(body),
                                .cancelled = cancelled};
-  TRY(auto response, send_account_request(request, "Unable to request the reviewer ticket"));
+  TRY(auto response, send_account_request(request, texts));
   if (!is_success(response)) return describe_refusal(response.status(), read_account_json_body(response));
-  TRY(auto ticket, read_account_record<HubReviewerDownloadTicket>(response, "reviewer ticket",
-                                                                  "Reviewer ticket response is invalid: "));
+  TRY(auto ticket, read_account_record<HubReviewerDownloadTicket>(response, texts));
   TRY(check_reviewer_download_ticket(ticket, candidate_id));
   if (ticket.native_run_id != native_run_id) return fail("Reviewer ticket belongs to another native run.");
   return ticket;
