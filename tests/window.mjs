@@ -1,5 +1,5 @@
 // The Hub's real window, driven through WebDriver by pointer and keyboard. Run it inside `service/with`, on a display.
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -77,6 +77,11 @@ export const makeProfile = () => {
     folder,
     environment,
     openedPages: installBrowser(desktop),
+    /** The first path that matches. Unlike a recursive readdir, find(1) goes on when a folder vanishes meanwhile. */
+    findFile: (pattern) =>
+      spawnSync('find', [folder], { encoding: 'utf8' })
+        .stdout.split('\n')
+        .find((path) => pattern.test(path)),
     remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }),
   }
 }

@@ -64,7 +64,7 @@ test('the wizard resumes after a restart, and links an account that then learns 
 })
 
 test('without an account the first install works, and its download is counted and cleared', async () => {
-  const cache = join(profile.environment.LOCALAPPDATA, 'Talvena Hub')
+  const cache = join(profile.environment.LOCALAPPDATA, 'Talvena Hub/PackageCache')
   const cachedBytes = () =>
     readdirSync(cache, { recursive: true })
       .filter((path) => path.endsWith('.zip') || path.endsWith('.tvpkg'))

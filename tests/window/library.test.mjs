@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { makeProfile, openWindow, settings } from '../window.mjs'
@@ -19,11 +19,6 @@ afterEach(async () => {
   await hub.close()
   profile.remove()
 })
-
-const findFile = (pattern) => {
-  const found = readdirSync(profile.folder, { recursive: true }).find((path) => pattern.test(path))
-  return join(profile.folder, found)
-}
 
 const copyByHand = (name) => {
   const folder = join(communityOf(profile), name)
@@ -45,7 +40,7 @@ test('an installed add-on is in the library with its manual, also while its bund
   await hub.see('1 présent', '.prerequisites')
 
   // The listing fails for as long as a swap holds its lock and has a journal.
-  const cwd = dirname(findFile(/_bundles.*operation\.lock$/))
+  const cwd = dirname(profile.findFile(/_bundles.*operation\.lock$/))
   const holdJournal = 'touch bundle-journal.json; echo swapping; cat; rm bundle-journal.json'
   const swap = spawn('flock', ['operation.lock', 'sh', '-c', holdJournal], { cwd })
   try {
@@ -75,7 +70,7 @@ test('a folder copied in by hand is adopted, and a conflict is set aside with al
   await hub.choose('Mettre de côté')
   await hub.until(() => document.querySelector('.scan .conflict') === null)
   assert.deepEqual(packagesIn(profile), ['aeroport-de-port-ambre'])
-  assert.equal(readFileSync(findFile(/quarantine.*port-ambre-classique.*notes\.txt$/), 'utf8'), 'mine')
+  assert.equal(readFileSync(profile.findFile(/quarantine.*port-ambre-classique.*notes\.txt$/), 'utf8'), 'mine')
 
   await hub.choose('Analyser aussi Community2024')
   await hub.see('MSFS 2024 · Community2024', '.scan')

@@ -1,8 +1,8 @@
 // A reviewer tests a version before it is published.
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
 import { afterEach, beforeEach, test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
-import { control, makeProfile, openWindow, settings } from '../window.mjs'
+import { control, eventually, makeProfile, openWindow, settings } from '../window.mjs'
 import { noneRunning, packagesIn, pairAccount, startSimulator } from './installing.mjs'
 import { chooseSimulator, goTo } from './steps.mjs'
 
@@ -47,10 +47,11 @@ const runStep = async (name) => {
 }
 const receiptsSent = async () => (await control('GET', '/log')).filter(({ path }) => path?.endsWith('/receipt')).length
 const fly = async () => {
+  const evidence = profile.findFile(/simulator-process\.json$/)
+  const noticed = (moment) => eventually(() => JSON.parse(readFileSync(evidence))[moment])
   const simulator = await startSimulator()
-  await wait(2500) // the Hub looks every two seconds
-  await simulator.quit()
-  await wait(2500)
+  await noticed('startedAt').finally(simulator.quit)
+  await noticed('stoppedAt')
 }
 
 test('a test is finalised only after a flight, and its receipt outlives a lost answer and a restart', async () => {
