@@ -8,7 +8,6 @@ import { SuccessToasts } from '../views/activity/SuccessToasts'
 import { DashboardView } from '../views/dashboard/DashboardView'
 import { PendingTransfersPanel } from '../views/install/PendingTransfersPanel'
 import { TargetChoiceDialog } from '../views/install/TargetChoiceDialog'
-import { UninstallDialog } from '../views/install/UninstallDialog'
 import { InstallListSetupCard } from '../views/install-list/InstallListSetupCard'
 import { LibraryView } from '../views/library/LibraryView'
 import { CatalogSourceNotice } from '../views/links/CatalogSourceNotice'
@@ -58,7 +57,6 @@ export const HubApp = () => {
         </ErrorBoundary>
       </main>
       <QuestionDialog />
-      <UninstallDialog />
       <TargetChoiceDialog />
       <ActivityDrawer />
       <HubUpdateNotice />

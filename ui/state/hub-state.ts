@@ -90,16 +90,15 @@ export type Work =
   | 'releasePreparation'
   | 'releaseInstallation'
 
-/** What the uninstall dialog asks about. */
-export type UninstallRequest = {
-  addonName: string
-  simulator: string
-  location: string
-  answer: (confirmed: boolean) => void
-}
-
 /** What the confirmation dialog asks. `label` is its button, and its title by default. */
-export type Question = { label: string; title?: string; text: string; answer: (isConfirmed: boolean) => void }
+export type Question = {
+  label: string
+  title?: string
+  text: string
+  /** The installation that an uninstall is about. */
+  removes?: { addonName: string; simulator: string; location: string }
+  answer: (isConfirmed: boolean) => void
+}
 
 /** A link's request that waits for the user on the sheet of the add-on `addonId`. */
 export type PendingInstallRequest = DeepLinkRequest & { addonId: string }
@@ -135,7 +134,6 @@ export type HubState = {
   /** The simulators chosen for installs; null when the user has never chosen. */
   selectedTargets: readonly SelectedTarget[] | null
   targetChoice: TargetChoice | null
-  uninstallRequest: UninstallRequest | null
 
   operations: readonly OperationRecord[]
   drawerOpen: boolean
@@ -208,7 +206,6 @@ export const initialState = (): HubState => ({
   selectedTarget: isNativeRuntime() ? readSelectedTarget() : null,
   selectedTargets: isNativeRuntime() ? readSimulatorSelection() : null,
   targetChoice: null,
-  uninstallRequest: null,
 
   operations: [],
   drawerOpen: false,

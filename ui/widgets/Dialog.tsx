@@ -1,7 +1,26 @@
 import { X } from 'lucide-react'
-import { type ReactNode, type RefObject, useId } from 'react'
+import { type ReactNode, type SyntheticEvent, useEffect, useId, useRef } from 'react'
+import { createStore, useStore } from '../lib/store'
 import { Icon } from './Icon'
-import { useModalDialog } from './use-modal-dialog'
+
+const openDialogs = createStore<{ stack: readonly HTMLDialogElement[] }>({ stack: [] })
+
+/** The dialog that covers everything else: what must be seen now has to stand inside it. */
+export const useTopDialog = (): HTMLDialogElement | undefined => useStore(openDialogs, ({ stack }) => stack.at(-1))
+
+/** Returns how to close it. The focus then goes back to where it was, or to the view's title when that is gone. */
+const showModal = (dialog: HTMLDialogElement): (() => void) => {
+  const opener = document.activeElement
+  dialog.showModal()
+  openDialogs.setState(({ stack }) => ({ stack: [...stack, dialog] }))
+  return () => {
+    openDialogs.setState(({ stack }) => ({ stack: stack.filter((other) => other !== dialog) }))
+    dialog.close()
+    const isUsable = opener instanceof HTMLElement && opener.isConnected && !opener.matches('body, :disabled')
+    const focused = isUsable ? opener : document.querySelector<HTMLElement>('h1[tabindex]')
+    focused?.focus()
+  }
+}
 
 type DialogProps = {
   className?: string
@@ -10,24 +29,29 @@ type DialogProps = {
   /** Names the close button of the header; without it there is none. */
   closeLabel?: string
   onClose: () => void
-  /** By default the first button has the focus. */
-  firstFocus?: RefObject<HTMLElement | null>
   busy?: boolean
-  footer?: ReactNode
+  footer: ReactNode
   children: ReactNode
 }
 
-/** A modal dialog, open for as long as it is mounted. Escape calls `onClose`. */
-export const Dialog = (props: DialogProps) => {
-  const { className, title, description, closeLabel, onClose, firstFocus, busy, footer, children } = props
-  const { dialog, answer } = useModalDialog({ open: true, onClose, firstFocus })
+/** A modal dialog, open for as long as it is mounted. Its first button has the focus; Escape calls `onClose`. */
+export const Dialog = ({ className, title, description, closeLabel, onClose, busy, footer, children }: DialogProps) => {
+  const dialog = useRef<HTMLDialogElement>(null)
   const id = useId()
+  useEffect(() => (dialog.current ? showModal(dialog.current) : undefined), [])
+  const cancel = (event: SyntheticEvent) => {
+    event.preventDefault()
+    onClose()
+  }
   return (
     <dialog
       ref={dialog}
       className={className}
       aria-labelledby={`${id}-title`}
       aria-describedby={description ? `${id}-description` : undefined}
+      onCancel={cancel}
+      // The event is queued: in strict mode it arrives when the dialog is open again.
+      onClose={({ currentTarget }) => currentTarget.open || onClose()}
     >
       <header className="dialog-head">
         <div>
@@ -35,7 +59,7 @@ export const Dialog = (props: DialogProps) => {
           {description && <p id={`${id}-description`}>{description}</p>}
         </div>
         {closeLabel && (
-          <button type="button" className="icon-button" aria-label={closeLabel} onClick={() => answer(onClose)}>
+          <button type="button" className="icon-button" aria-label={closeLabel} onClick={onClose}>
             <Icon of={X} />
           </button>
         )}
@@ -43,7 +67,7 @@ export const Dialog = (props: DialogProps) => {
       <div className="dialog-body" aria-busy={busy}>
         {children}
       </div>
-      {footer && <footer className="dialog-foot">{footer}</footer>}
+      <footer className="dialog-foot">{footer}</footer>
     </dialog>
   )
 }

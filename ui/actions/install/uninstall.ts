@@ -1,6 +1,6 @@
 import { detectCommunityTargets, uninstallAddon } from '../../bridge/commands'
 import { isNativeRuntime } from '../../bridge/host'
-import type { NativeRegistryEntry } from '../../bridge/records'
+import type { CommunityTarget, NativeRegistryEntry } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { isNative } from '../../lib/settings'
 import { errorText } from '../../lib/text-rules'
@@ -8,8 +8,9 @@ import type { CatalogAddon } from '../../rules/catalog/addon'
 import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/installations'
 import { displayWindowsPath, simulatorLabel } from '../../rules/install/targets'
 import { during, mayStart } from '../../state/busy'
-import { hub, type UninstallRequest } from '../../state/hub-state'
+import { hub } from '../../state/hub-state'
 import { clearNotice, showNotice } from '../../state/navigation'
+import { askUser } from '../../state/question'
 import { syncInstallations } from '../account/account-state'
 import { managePrivateInstallation } from '../review/private-installation'
 import { startOperation } from './operations'
@@ -38,28 +39,27 @@ const isUnchanged = (addon: CatalogAddon, shown: NativeRegistryEntry): boolean =
     identity.every((field) => entry[field] === shown[field]),
   )
 
-const showDetectedPath = async (request: UninstallRequest, { targetToken, simulatorId }: NativeRegistryEntry) => {
-  const detected = await detectCommunityTargets().catch(() => [])
-  const folder = detected.find((other) => other.targetToken === targetToken && other.simulatorId === simulatorId)
-  if (!folder || hub.getState().uninstallRequest !== request) return
-  hub.setState({ uninstallRequest: { ...request, location: displayWindowsPath(folder.path) } })
-}
-
-const confirmUninstall = (addonName: string, installation: NativeRegistryEntry): Promise<boolean> =>
-  new Promise((resolve) => {
-    if (hub.getState().uninstallRequest) return resolve(false)
-    const request: UninstallRequest = {
-      addonName,
-      simulator: simulatorLabel(installation.simulatorId) ?? translate('Simulateur de cette installation'),
-      location: displayWindowsPath(installation.targetName) || translate('Dossier de cette installation'),
-      answer: (confirmed) => {
-        hub.setState({ uninstallRequest: null })
-        resolve(confirmed)
-      },
-    }
-    hub.setState({ uninstallRequest: request })
-    showDetectedPath(request, installation)
+/** The registry knows only the folder's name; its path replaces that once detection has answered. */
+const confirmUninstall = (addonName: string, { targetName, targetToken, simulatorId }: NativeRegistryEntry) => {
+  const removes = {
+    addonName,
+    simulator: simulatorLabel(simulatorId) ?? translate('Simulateur de cette installation'),
+    location: displayWindowsPath(targetName) || translate('Dossier de cette installation'),
+  }
+  const showPath = (detected: readonly CommunityTarget[]) => {
+    const folder = detected.find((other) => other.targetToken === targetToken && other.simulatorId === simulatorId)
+    const { question } = hub.getState()
+    if (!folder || question?.removes !== removes) return
+    hub.setState({ question: { ...question, removes: { ...removes, location: displayWindowsPath(folder.path) } } })
+  }
+  detectCommunityTargets().then(showPath, () => undefined)
+  return askUser({
+    label: translate('Désinstaller'),
+    title: translate('Désinstaller cet add-on ?'),
+    text: translate('Les fichiers gérés par le Hub seront retirés de cette installation.'),
+    removes,
   })
+}
 
 const confirmAndRemove = async (addon: CatalogAddon, installation: NativeRegistryEntry): Promise<void> => {
   if (!(await confirmUninstall(addon.name, installation))) return

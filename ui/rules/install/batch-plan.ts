@@ -1,5 +1,5 @@
 // Runs a batch of installs: dependencies first, several at once, and one failure never stops the others.
-import type { SelectedTarget } from '../../bridge/records'
+import type { SelectedTarget, SimulatorId } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { groupBy, uniqueBy } from '../../lib/group-by'
 import { isNative } from '../../lib/settings'
@@ -12,9 +12,8 @@ import { evaluateDestination, type InstallAction, installedForPlanning } from '.
 import type { InstallRoot } from './destinations'
 import type { InstalledRegistry } from './installations'
 import { targetKey } from './targets'
-import { simulatorNames } from './words'
 
-export type WaitingInstall = { addonId: string; addonName: string; simulatorLabel: string }
+export type WaitingInstall = { addonName: string; simulatorId: SimulatorId }
 export type DownloadQueue = { active: number; pending: readonly WaitingInstall[] }
 export const emptyQueue: DownloadQueue = { active: 0, pending: [] }
 
@@ -45,9 +44,8 @@ type Entry = Placed & { plannedIds: readonly string[] }
 type Refuse = (placed: Placed, reason: string) => void
 
 const waitingInstall = ({ addon, target }: Placed): WaitingInstall => ({
-  addonId: addon.id,
   addonName: addon.name,
-  simulatorLabel: simulatorNames[target.simulatorId],
+  simulatorId: target.simulatorId,
 })
 
 /** The installs of one target, in dependency order. */

@@ -4,14 +4,10 @@ import { formatCount, formatDuration, formatTransferBytes } from '../../i18n/for
 import { translate } from '../../i18n/translate'
 import { redactDiagnosticText } from '../support/redact'
 import { isInstallKind, isRunning, type OperationAction, type OperationRecord } from './operation-record'
-import { failureLabel, isCount, operationMessage, stageLabel, supportDetail } from './progress'
+import { failureLabel, isCount, operationMessage, stageLabel } from './progress'
 
 /** Native messages may quote secrets and control characters. */
-const printable = (text: string): string =>
-  redactDiagnosticText(text).replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, '')
-
-export const cardMessage = (record: OperationRecord): string => printable(operationMessage(record))
-export const cardSupportDetail = (record: OperationRecord): string => printable(supportDetail(record))
+export const cardMessage = (record: OperationRecord): string => redactDiagnosticText(operationMessage(record))
 
 const actionWords: Partial<Record<OperationAction, string>> = {
   repair: 'Réparation',
@@ -44,11 +40,11 @@ export const isVerifying = ({ stage }: InstallProgressEvent): boolean => stage =
 const outOf = (format: (value: number) => string, processed: number, total: unknown): string =>
   isCount(total) && total > 0 ? `${format(processed)} / ${format(total)}` : format(processed)
 
-/** The figures of the present step, as pairs of label and value. */
+/** The figures of the present step, as pairs of French label and value. */
 export const transferMetrics = (transfer: InstallProgressEvent, paused = false): [string, string][] => {
   const { bytesProcessed, totalBytes, filesProcessed, totalFiles, bytesPerSecond, elapsedSeconds } = transfer
   const metrics: [string, string][] = []
-  const add = (label: string, value: string) => metrics.push([translate(label), value])
+  const add = (label: string, value: string) => metrics.push([label, value])
   const isDownload = transfer.stage === 'download'
 
   if (isCount(bytesProcessed)) {

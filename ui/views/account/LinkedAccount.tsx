@@ -9,6 +9,7 @@ import { downloadPlanUnavailable } from '../../rules/install/download-plan'
 import { isInstallationBusy } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
+import { Fact } from '../../widgets/Fact'
 import { Icon } from '../../widgets/Icon'
 import { Notice } from '../../widgets/Notice'
 
@@ -20,13 +21,6 @@ const attentionText = (account: HubAccountStatus): string => {
   }
   return (account.lastSyncStatus ?? 'ok') === 'ok' ? '' : translate('La dernière synchronisation n’a pas abouti.')
 }
-
-const Fact = ({ label, children }: { label: string; children: ReactNode }) => (
-  <div>
-    <dt>{label}</dt>
-    <dd>{children}</dd>
-  </div>
-)
 
 const AccountIdentity = ({ account }: { account: HubAccountStatus }) => {
   const displayName = accountDisplayName(account)
@@ -41,10 +35,10 @@ const AccountIdentity = ({ account }: { account: HubAccountStatus }) => {
   }
   return (
     <dl className="facts identity" aria-label={translate('Identité du compte associé')}>
-      <Fact label={translate('Compte associé')}>
+      <Fact label="Compte associé">
         <strong>{displayName}</strong> {name !== displayName && <span>{name}</span>}
       </Fact>
-      <Fact label={translate('Adresse e-mail')}>{account.user?.email.trim() || translate('Non communiquée')}</Fact>
+      <Fact label="Adresse e-mail">{account.user?.email.trim() || translate('Non communiquée')}</Fact>
     </dl>
   )
 }
@@ -128,7 +122,7 @@ export const LinkedAccount = ({ titleId, plan }: { titleId: string; plan: ReactN
       </div>
       <footer>
         <dl className="facts">
-          <Fact label={translate('Dernière synchronisation')}>{lastSync ?? translate('Pas encore effectuée')}</Fact>
+          <Fact label="Dernière synchronisation">{lastSync ?? translate('Pas encore effectuée')}</Fact>
         </dl>
         {!attention && <SyncButton quiet />}
       </footer>

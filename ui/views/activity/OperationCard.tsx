@@ -5,7 +5,6 @@ import { cancelOperation, togglePause } from '../../actions/install/operations'
 import { translate } from '../../i18n/translate'
 import {
   cardMessage,
-  cardSupportDetail,
   isAdvancing,
   isVerifying,
   metaLine,
@@ -13,29 +12,19 @@ import {
   transferMetrics,
 } from '../../rules/install/operation-card'
 import { canPause, isInstallKind, isRunning, type OperationRecord } from '../../rules/install/operation-record'
-import { installSteps, stagePercent, stageStep } from '../../rules/install/progress'
-import { useHub } from '../../state/hub-state'
+import { installSteps, stagePercent, stageStep, supportDetail } from '../../rules/install/progress'
 import { Button } from '../../widgets/Button'
-import { Fold } from '../../widgets/Fold'
+import { Fact } from '../../widgets/Fact'
 import { Icon } from '../../widgets/Icon'
 import { RelativeTime } from '../../widgets/RelativeTime'
 import { useInTurn } from '../../widgets/use-in-turn'
+import { SupportDetails } from './SupportDetails'
 
 type CardProps = { record: OperationRecord }
 
 const OperationTime = ({ record }: CardProps) => {
   const end = isRunning(record) ? undefined : record.completedAt
   return <RelativeTime time={end ?? record.startedAt} label={end ? undefined : translate('Début')} />
-}
-
-const SupportDetail = ({ record }: CardProps) => {
-  const detail = useHub((state) => state.debugMode) && cardSupportDetail(record)
-  if (!detail) return null
-  return (
-    <Fold title={translate('Détails pour l’assistance')}>
-      <pre className="support-detail">{detail}</pre>
-    </Fold>
-  )
 }
 
 const FinishedCard = ({ record }: CardProps) => {
@@ -48,7 +37,7 @@ const FinishedCard = ({ record }: CardProps) => {
       <div>
         <strong>{record.addonName}</strong>
         <p className="note">{[metaLine(record), message !== state && message].filter(Boolean).join(' · ')}</p>
-        <SupportDetail record={record} />
+        <SupportDetails text={supportDetail(record)} />
       </div>
       <p className="note">
         <span>{state}</span>
@@ -131,10 +120,9 @@ const Metrics = ({ record: { transfer, paused } }: CardProps) => {
   return (
     <dl className="facts metrics-line">
       {metrics.map(([label, value]) => (
-        <div key={label}>
-          <dt>{label}</dt>
-          <dd>{value}</dd>
-        </div>
+        <Fact key={label} label={label}>
+          {value}
+        </Fact>
       ))}
     </dl>
   )
@@ -176,7 +164,7 @@ const OpenCard = ({ record }: CardProps) => {
         <p className="note outcome">{translate('Fichiers déjà téléchargés · vérification en cours')}</p>
       )}
       {message !== state && <p className="outcome">{message}</p>}
-      <SupportDetail record={record} />
+      <SupportDetails text={supportDetail(record)} />
     </article>
   )
 }

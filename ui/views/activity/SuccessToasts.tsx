@@ -9,8 +9,8 @@ import type { OperationRecord } from '../../rules/install/operation-record'
 import { operationMessage } from '../../rules/install/progress'
 import { hub } from '../../state/hub-state'
 import { navigateTo } from '../../state/navigation'
+import { useTopDialog } from '../../widgets/Dialog'
 import { Icon } from '../../widgets/Icon'
-import { useTopDialog } from '../../widgets/use-modal-dialog'
 
 const confirmations = createConfirmations(hub.getState().operations)
 

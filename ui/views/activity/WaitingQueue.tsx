@@ -2,6 +2,7 @@ import { memo } from 'react'
 import { stopRun } from '../../actions/install/run'
 import { translate } from '../../i18n/translate'
 import { useHub } from '../../state/hub-state'
+import { SimulatorBadge } from '../catalog/AddonState'
 
 /** The installs of a batch that have not started yet. */
 export const WaitingQueueSection = memo(() => {
@@ -18,13 +19,11 @@ export const WaitingQueueSection = memo(() => {
         </button>
       </div>
       <ul className="scrolls">
-        {pending.map(({ addonName, simulatorLabel }, position) => (
+        {pending.map(({ addonName, simulatorId }, position) => (
           // counted from the end: the queue empties from its head, and the other rows stay as they are
           <li key={pending.length - position}>
             <span>{addonName}</span>
-            <span className="simulator" data-talv-simulator={`msfs${simulatorLabel.match(/\d{4}/)}`}>
-              {simulatorLabel}
-            </span>
+            <SimulatorBadge id={simulatorId} />
           </li>
         ))}
       </ul>

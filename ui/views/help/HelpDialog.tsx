@@ -8,7 +8,7 @@ import { useHub } from '../../state/hub-state'
 import brandImage from '../../theme/art/128x128.png'
 import { Button } from '../../widgets/Button'
 import { Dialog } from '../../widgets/Dialog'
-import { Icon } from '../../widgets/Icon'
+import { Notice } from '../../widgets/Notice'
 
 export type HelpPage = 'about' | 'news'
 
@@ -22,13 +22,7 @@ const About = () => (
       <p>{translate('Téléchargez, installez et gérez vos add-ons pour Microsoft Flight Simulator 2020 et 2024.')}</p>
       <p className="note">{translate('Une application Talvena pour Windows.')}</p>
     </div>
-    <section className="notice">
-      <Icon of={RefreshCw} />
-      <div>
-        <h3>{translate('Mises à jour du Hub')}</h3>
-        <p role="status">{useHub(updateStatusLine)}</p>
-      </div>
-    </section>
+    <Notice icon={RefreshCw} title={translate('Mises à jour du Hub')} text={useHub(updateStatusLine)} />
   </div>
 )
 

@@ -1,5 +1,5 @@
 import './install-list.css'
-import { ArrowUpRight, Info, TriangleAlert } from 'lucide-react'
+import { ArrowUpRight } from 'lucide-react'
 import { useState } from 'react'
 import { chooseSimulators } from '../../actions/install/simulator-choice'
 import { chooseDeferredItem, openInstallListOnSite, runInstallListPass } from '../../actions/install-list/install-list'
@@ -97,15 +97,11 @@ const ConnectedList = () => {
   return (
     <>
       {box && (
-        <div className={box.warning ? 'notice warning' : 'notice'}>
-          <Icon of={box.warning ? TriangleAlert : Info} />
-          <div>
-            <strong>{translate(box.title)}</strong>
-            {box.lines.map((line) => (
-              <p key={line}>{translate(line)}</p>
-            ))}
-          </div>
-        </div>
+        <Notice
+          warning={box.warning}
+          title={translate(box.title)}
+          text={box.lines.map((line) => translate(line)).join(' ')}
+        />
       )}
       {list && asksForEachAddon(list) && (
         <p className="note">

@@ -17,21 +17,11 @@ import {
   type TargetChoice,
 } from '../../rules/install/target-choice'
 import { simulatorNames } from '../../rules/install/words'
-import { redactDiagnosticText } from '../../rules/support/redact'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
 import { Dialog } from '../../widgets/Dialog'
-import { Fold } from '../../widgets/Fold'
-
-const SupportDetails = ({ text }: { text?: string }) => {
-  const debugMode = useHub((state) => state.debugMode)
-  if (!debugMode || !text) return null
-  return (
-    <Fold title={translate('Détails pour l’assistance')}>
-      <p className="note support-detail">{redactDiagnosticText(text)}</p>
-    </Fold>
-  )
-}
+import { SupportDetails } from '../activity/SupportDetails'
+import { SimulatorBadge } from '../catalog/AddonState'
 
 /** "Installation 2", when the same simulator is offered more than once. */
 const rankText = (option: DestinationOption, { options }: TargetChoice): string | undefined => {
@@ -67,13 +57,7 @@ const Option = ({ option, choice, checked, onChange }: OptionProps) => {
           onChange={onChange}
         />
         <span>
-          {isCompact ? (
-            <span className="simulator" data-talv-simulator={target.simulatorId.replace('-', '')}>
-              {name}
-            </span>
-          ) : (
-            <strong>{simulatorLabel}</strong>
-          )}
+          {isCompact ? <SimulatorBadge id={target.simulatorId} /> : <strong>{simulatorLabel}</strong>}
           {notes.map(
             (note) =>
               note && (

@@ -24,10 +24,10 @@ import { allFolders, msfs2020, msfs2024, signedFor, targetOf } from '../../rules
 import { guardHubFileChange } from '../../state/busy'
 import { hub, initialState } from '../../state/hub-state'
 import { AddonActions } from '../catalog/AddonActions'
+import { QuestionDialog } from '../question/QuestionDialog'
 import { DownloadPlanPanel } from './DownloadPlanPanel'
 import { PendingTransfersPanel } from './PendingTransfersPanel'
 import { TargetChoiceDialog } from './TargetChoiceDialog'
-import { UninstallDialog } from './UninstallDialog'
 
 type Request = { operationId: string; addonId: string; targetToken: string; targetSimulatorId: string }
 type Install = Request & {
@@ -64,7 +64,7 @@ const setUp = (addons: CatalogAddon[], entries: NativeRegistryEntry[] = []) => {
     <>
       <PendingTransfersPanel />
       <TargetChoiceDialog />
-      <UninstallDialog />
+      <QuestionDialog />
     </>,
   )
   const nextInstall = () => vi.waitUntil(() => started.shift(), patience)

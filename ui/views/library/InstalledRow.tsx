@@ -7,6 +7,7 @@ import { type LibraryGroup, needsRepair, repairMessage } from '../../rules/libra
 import { isAddonBusy, useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
+import { Fact } from '../../widgets/Fact'
 import { AddonArtwork } from '../catalog/AddonArtwork'
 import { CatalogCardBadge, InstalledSimulator } from '../catalog/AddonState'
 import { ActionButton } from '../install/ActionButton'
@@ -23,16 +24,8 @@ const Facts = ({ group: { addon, record, records, updateAvailable } }: RowProps)
           <InstalledSimulator record={record} />
         </dd>
       </div>
-      <div>
-        <dt>{translate(versions.length > 1 ? 'Versions installées' : 'Version installée')}</dt>
-        <dd>{versions.join(' / ')}</dd>
-      </div>
-      {updateAvailable && (
-        <div>
-          <dt>{translate('Nouvelle version')}</dt>
-          <dd>{addon.version}</dd>
-        </div>
-      )}
+      <Fact label={versions.length > 1 ? 'Versions installées' : 'Version installée'}>{versions.join(' / ')}</Fact>
+      {updateAvailable && <Fact label="Nouvelle version">{addon.version}</Fact>}
     </dl>
   )
 }

@@ -15,6 +15,7 @@ import { isAddonBusy, useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { type ShownScan, shownScan } from '../../state/library'
 import { Button } from '../../widgets/Button'
+import { Fact } from '../../widgets/Fact'
 import { Icon } from '../../widgets/Icon'
 import { Notice } from '../../widgets/Notice'
 import { Pager, usePages } from '../../widgets/Pager'
@@ -110,10 +111,13 @@ const Findings = ({ scan: { rows, counts, result } }: { scan: ShownScan }) => {
     <>
       <dl className="scan-counts">
         {(Object.keys(statusTexts) as ScanRow['status'][]).map((status) => (
-          <div key={status} className={status === 'conflict' && counts.conflict > 0 ? 'error' : undefined}>
-            <dt>{translate(statusTexts[status].count)}</dt>
-            <dd>{counts[status]}</dd>
-          </div>
+          <Fact
+            key={status}
+            label={statusTexts[status].count}
+            className={status === 'conflict' && counts.conflict > 0 ? 'error' : undefined}
+          >
+            {counts[status]}
+          </Fact>
         ))}
       </dl>
       {!result.canScan && <Notice warning text={`${translate('Scan indisponible')} : ${result.message}`} />}

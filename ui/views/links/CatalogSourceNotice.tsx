@@ -1,7 +1,7 @@
 import { RefreshCw } from 'lucide-react'
 import { translate } from '../../i18n/translate'
 import { useHub } from '../../state/hub-state'
-import { Icon } from '../../widgets/Icon'
+import { Notice } from '../../widgets/Notice'
 
 /** Says what became of the catalogue that the last link named. */
 export const CatalogSourceNotice = () => {
@@ -11,14 +11,13 @@ export const CatalogSourceNotice = () => {
   if (!status || (isInActivity && status === 'ready' && !isLoading)) return null
   const failed = status === 'fallback'
   return (
-    <section className={`notice brief panel${failed ? ' warning' : ''}`} aria-label={translate('Origine du catalogue')}>
-      <Icon of={RefreshCw} turning={isLoading} />
-      <div>
-        <strong>{translate(failed ? 'Le catalogue lié est indisponible' : 'Catalogue Talvena actualisé')}</strong>
-        <p>
-          {translate(failed ? 'Réessayez avant de lancer l’installation.' : 'Vous pouvez consulter l’add-on demandé.')}
-        </p>
-      </div>
-    </section>
+    <Notice
+      region={translate('Origine du catalogue')}
+      warning={failed}
+      icon={RefreshCw}
+      turning={isLoading}
+      title={translate(failed ? 'Le catalogue lié est indisponible' : 'Catalogue Talvena actualisé')}
+      text={translate(failed ? 'Réessayez avant de lancer l’installation.' : 'Vous pouvez consulter l’add-on demandé.')}
+    />
   )
 }

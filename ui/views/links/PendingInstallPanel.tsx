@@ -8,6 +8,7 @@ import { designatedInstallation } from '../../rules/links/link-outcome'
 import { isAddonBusy, useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
+import { Fact } from '../../widgets/Fact'
 import { Icon } from '../../widgets/Icon'
 
 const looks = {
@@ -38,14 +39,12 @@ export const PendingInstallPanel = ({ addon }: { addon: CatalogAddon }) => {
         <h2>{translate(title)}</h2>
         <p>{reason ?? translate('Confirmez pour continuer sur cet ordinateur.')}</p>
         <dl>
-          <div>
-            <dt>{translate('Dossier')}</dt>
-            <dd>{installation?.targetName ?? target?.name ?? translate('Aucun dossier configuré')}</dd>
-          </div>
-          <div>
-            <dt>{translate('Simulateur')}</dt>
-            <dd>{simulatorLabel(installation?.simulatorId ?? target?.simulatorId) ?? translate('Choix requis')}</dd>
-          </div>
+          <Fact label="Dossier">
+            {installation?.targetName ?? target?.name ?? translate('Aucun dossier configuré')}
+          </Fact>
+          <Fact label="Simulateur">
+            {simulatorLabel(installation?.simulatorId ?? target?.simulatorId) ?? translate('Choix requis')}
+          </Fact>
         </dl>
       </div>
       <div className="choices">

@@ -1,4 +1,4 @@
-import { FlaskConical, TriangleAlert, X } from 'lucide-react'
+import { FlaskConical, X } from 'lucide-react'
 import { closePrivateLink, openPrivateCandidateLink } from '../../actions/links/private-link'
 import { translate } from '../../i18n/translate'
 import { useHub } from '../../state/hub-state'
@@ -6,6 +6,7 @@ import { openSettings } from '../../state/navigation'
 import { canViewPrivateChannel } from '../../state/review'
 import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
+import { Notice } from '../../widgets/Notice'
 
 export const PrivateLinkNotice = () => {
   const notice = useHub((state) => state.privateLink?.notice)
@@ -16,15 +17,13 @@ export const PrivateLinkNotice = () => {
   const needsAccount = notice.status === 'waiting' || notice.status === 'forbidden'
   const isWarning = canRetry || needsAccount
   return (
-    <section
-      className={`notice brief panel${isWarning ? ' warning' : ''}`}
-      aria-label={translate('Version de test ouverte depuis Talvena')}
+    <Notice
+      region={translate('Version de test ouverte depuis Talvena')}
+      warning={isWarning}
+      icon={isWarning ? undefined : FlaskConical}
+      title={translate('Version de test')}
+      text={notice.message}
     >
-      <Icon of={isWarning ? TriangleAlert : FlaskConical} />
-      <div>
-        <strong>{translate('Version de test')}</strong>
-        <p role="status">{notice.message}</p>
-      </div>
       {canRetry && (
         <Button className="text-button" disabled={isRefreshing} onClick={openPrivateCandidateLink}>
           {translate('Réessayer l’ouverture')}
@@ -42,6 +41,6 @@ export const PrivateLinkNotice = () => {
       >
         <Icon of={X} />
       </Button>
-    </section>
+    </Notice>
   )
 }

@@ -15,8 +15,8 @@ import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
 import { Select } from '../../widgets/Choice'
 import { Fact } from '../../widgets/Fact'
-import { Fold } from '../../widgets/Fold'
 import { Icon } from '../../widgets/Icon'
+import { SupportDetails } from '../activity/SupportDetails'
 import { DescriptionText } from '../catalog/DescriptionText'
 import { DocumentationPanel } from '../catalog/DocumentationPanel'
 import { CandidateImage } from './CandidateImage'
@@ -166,23 +166,14 @@ const CandidateText = ({ candidate: { presentation } }: Pick<CandidateProps, 'ca
   </div>
 )
 
-const SupportDetails = ({ candidate: { package: archive }, state }: CandidateProps) => (
-  <Fold title={translate('Détails pour l’assistance')}>
-    {[`${archive.profile} · SHA-256 ${archive.sha256}`, state.result?.message, state.operation?.detail].map(
-      (text, position) =>
-        text && (
-          <p key={position} className="note">
-            {redactDiagnosticText(text)}
-          </p>
-        ),
-    )}
-  </Fold>
-)
+const supportText = ({ candidate: { package: archive }, state }: CandidateProps): string =>
+  [`${archive.profile} · SHA-256 ${archive.sha256}`, state.result?.message, state.operation?.detail]
+    .filter(Boolean)
+    .join('\n')
 
 export const CandidateDetail = ({ candidate, state }: CandidateProps) => {
   const { candidateId, addon, presentation } = candidate
   const target = useHub(({ selectedTarget }) => selectedTarget)
-  const debugMode = useHub((whole) => whole.debugMode)
   const isReviewing = useHub(({ work }) => work.has('review'))
   const isBlocked = !useMayStart('batch') && !isReviewing
   const [screenshotId, setScreenshotId] = useState<string>()
@@ -232,7 +223,7 @@ export const CandidateDetail = ({ candidate, state }: CandidateProps) => {
         <CandidateText candidate={candidate} />
         <div className="detail-checks">
           {state.onTarget && <DocumentationPanel record={state.onTarget} />}
-          {debugMode && <SupportDetails candidate={candidate} state={state} />}
+          <SupportDetails text={supportText({ candidate, state })} />
         </div>
       </div>
       <Validation candidate={candidate} state={state} />

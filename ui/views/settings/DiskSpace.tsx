@@ -5,6 +5,7 @@ import { translate } from '../../i18n/translate'
 import { isInstallationBusy, mayStart } from '../../state/busy'
 import { type HubState, useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
+import { Fact } from '../../widgets/Fact'
 import { Icon } from '../../widgets/Icon'
 import { Notice } from '../../widgets/Notice'
 import { SettingFold } from './Setting'
@@ -12,12 +13,8 @@ import { SettingFold } from './Setting'
 const isCleanupBlocked = (state: HubState) =>
   isInstallationBusy(state) || state.hubRelease.status === 'loading' || !mayStart('hubFileChange', state)
 
-const Usage = ({ label, cache }: { label: string; cache: { totalBytes: number; maxBytes: number } }) => (
-  <div>
-    <dt>{label}</dt>
-    <dd>{translate`${formatFileSize(cache.totalBytes)} utilisés sur ${formatFileSize(cache.maxBytes)}`}</dd>
-  </div>
-)
+const usage = ({ totalBytes, maxBytes }: { totalBytes: number; maxBytes: number }): string =>
+  translate`${formatFileSize(totalBytes)} utilisés sur ${formatFileSize(maxBytes)}`
 
 export const DiskSpace = () => {
   const downloads = useHub((state) => state.downloadCache)
@@ -45,8 +42,8 @@ export const DiskSpace = () => {
         )}
       </p>
       <dl className="facts">
-        <Usage label={translate('Téléchargements d’add-ons')} cache={downloads} />
-        <Usage label={translate('Mises à jour du Hub')} cache={installers} />
+        <Fact label="Téléchargements d’add-ons">{usage(downloads)}</Fact>
+        <Fact label="Mises à jour du Hub">{usage(installers)}</Fact>
       </dl>
       <p className="note">
         {translate('Les fichiers sont conservés 7 jours après leur dernière utilisation. Le Hub garde au maximum ')}

@@ -4,6 +4,7 @@ import { translate } from '../../i18n/translate'
 import { redactDiagnosticText } from '../../rules/support/redact'
 import { hub, useHub } from '../../state/hub-state'
 import { debugFacts, lastError, supportReport } from '../../state/support'
+import { Fact } from '../../widgets/Fact'
 import { Fold } from '../../widgets/Fold'
 import { Icon } from '../../widgets/Icon'
 import { Setting } from './Setting'
@@ -77,10 +78,9 @@ const DebugSections = () => {
         <Fold key={title} title={translate(title)}>
           <dl className="debug-facts">
             {Object.entries(facts).map(([label, value]) => (
-              <div key={label}>
-                <dt>{translate(label)}</dt>
-                <dd>{redactDiagnosticText(value) || 'Non disponible'}</dd>
-              </div>
+              <Fact key={label} label={label}>
+                {redactDiagnosticText(value) || 'Non disponible'}
+              </Fact>
             ))}
           </dl>
         </Fold>

@@ -19,6 +19,7 @@ import type { SetupStep } from '../../rules/install/setup-progress'
 import { selectedSimulatorIds } from '../../rules/install/targets'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
+import { Fact } from '../../widgets/Fact'
 import { Icon } from '../../widgets/Icon'
 import { Notice } from '../../widgets/Notice'
 import { SimulatorBadge } from '../catalog/AddonState'
@@ -184,25 +185,19 @@ const Ready = () => {
   return (
     <>
       <dl className="wizard-box facts">
-        <div>
-          <dt>{translate('Votre compte')}</dt>
-          <dd>
-            {isLinked ? (
-              <span className="state ok">
-                <Icon of={Check} small />
-                {translate('Connecté')}
-              </span>
-            ) : (
-              translate('À connecter plus tard')
-            )}
-          </dd>
-        </div>
-        <div>
-          <dt>{translate('Vos simulateurs')}</dt>
-          <dd>
-            <SimulatorBadges />
-          </dd>
-        </div>
+        <Fact label="Votre compte">
+          {isLinked ? (
+            <span className="state ok">
+              <Icon of={Check} small />
+              {translate('Connecté')}
+            </span>
+          ) : (
+            translate('À connecter plus tard')
+          )}
+        </Fact>
+        <Fact label="Vos simulateurs">
+          <SimulatorBadges />
+        </Fact>
       </dl>
       <div className="wizard-actions">
         <Button className="button primary" disabled={isBusy} onClick={finishSetup}>
