@@ -67,7 +67,6 @@ await goTo(hub, 'Add-ons installés')
 await measure('library, filling')
 while (await count('.library-status .busy')) await wait(500)
 await hub.see('500 installations')
-if (await count('.transfer-dialog')) await hub.choose('Fermer') // opened by the installs that started meanwhile
 
 // a few bytes at a time keep these small packages downloading for minutes
 await control('POST', '/switches', { path: '/packages/*', chunkSize: 8, chunkDelay: 100 })

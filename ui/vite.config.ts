@@ -11,5 +11,5 @@ export default defineConfig({
     target: 'safari18',
   },
   server: { fs: { allow: ['..'] } },
-  test: { restoreMocks: true, unstubGlobals: true, testTimeout: 30_000 },
+  test: { restoreMocks: true, unstubGlobals: true, testTimeout: 30_000, setupFiles: 'lib/testing/setup.ts' },
 })

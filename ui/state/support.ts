@@ -1,5 +1,6 @@
 /** What the support panel tells about the Hub's state. */
 import { runtimeCapabilities } from '../bridge/runtime'
+import { translate } from '../i18n/translate'
 import { hasPairingFailed } from '../rules/account/pairing'
 import { installationsForTarget, isPrivateCandidateRecord } from '../rules/install/installations'
 import { buildSupportReport } from '../rules/support/support-report'
@@ -64,7 +65,7 @@ export const debugFacts = (state: HubState): Record<string, Record<string, unkno
       'Type HTTP': installerCheck?.contentType,
       'Taille HTTP (octets)': installerCheck?.contentLength,
       'Taille annoncée (octets)': platform?.sizeBytes,
-      'État du fichier': installerCheck?.message,
+      'État du fichier': installerCheck && translate(installerCheck.message),
       'Vérification du fichier': integrityCheck?.status,
       Résultat: integrityCheck?.message,
       'SHA-256 attendu': platform?.sha256,

@@ -1,4 +1,5 @@
 import { formatMoment } from '../i18n/format'
+import { translate } from '../i18n/translate'
 import { useNow } from '../lib/clock'
 
 export const RelativeTime = ({ time, label }: { time: number; label?: string }) => {
@@ -6,7 +7,7 @@ export const RelativeTime = ({ time, label }: { time: number; label?: string }) 
   if (!moment) return null
   return (
     <>
-      {label && `${label} : `}
+      {label && translate`${label} : `}
       <time dateTime={new Date(time).toISOString()} title={moment.absolute}>
         {moment.relative} · {moment.absolute}
       </time>

@@ -45,6 +45,16 @@ describe('the list', () => {
     expect(ids()).toEqual(['r2', 'r1'])
   })
 
+  test('keeps the early failures of a batch until it has ended', () => {
+    addOperation(operation({ id: 'batch', action: 'queue', addonId: 'queue' }))
+    for (let i = 0; i < 30; i++)
+      addOperation(operation({ id: `i${i}`, parentOperationId: 'batch', status: i === 0 ? 'error' : 'done' }))
+    updateOperation('batch', { status: 'error' })
+    expect(ids().slice(19)).toEqual(['i10', 'i0', 'batch'])
+    addOperation(operation())
+    expect(ids()).toHaveLength(20)
+  })
+
   test('an end is stamped once, and nothing can be cancelled afterwards', () => {
     vi.useFakeTimers({ now: 5000 })
     addOperation(operation({ canCancel: true, cancelRequested: true }))

@@ -17,21 +17,29 @@ import { trackTransfer } from './pending-transfers'
 import { stopRun } from './run'
 
 const keptPositions = 20
-const isTime = (time: number | undefined): time is number => time !== undefined && Number.isFinite(time) && time > 0
-const firstTime = (...times: (number | undefined)[]) => times.find(isTime)
+
+/** The failures of a batch stay for as long as it runs: its later installs must not push them out unseen. */
+const trimmed = (operations: readonly OperationRecord[]): OperationRecord[] => {
+  const running = new Set<string | undefined>(operations.filter(isRunning).map(({ id }) => id))
+  return operations.filter(
+    ({ id, status, parentOperationId }, position) =>
+      position < keptPositions || running.has(id) || (status === 'error' && running.has(parentOperationId)),
+  )
+}
 
 export const addOperation = (operation: NewOperation, opensDrawer = true): void => {
+  const now = Date.now()
   const record: OperationRecord = {
     ...operation,
     ...(isInstallKind(operation) && {
       channel: operation.action === 'review' ? 'private' : (operation.channel ?? 'public'),
     }),
-    startedAt: firstTime(operation.startedAt) ?? Date.now(),
-    completedAt: firstTime(operation.completedAt, operation.status === 'running' ? undefined : Date.now()),
+    startedAt: now,
+    completedAt: operation.status === 'running' ? undefined : now,
   }
   const isFollowed = opensDrawer && isRunning(record) && isInstallKind(record)
   hub.setState(({ operations, drawerOpen, view }) => ({
-    operations: [record, ...operations].filter((kept, position) => isRunning(kept) || position < keptPositions),
+    operations: trimmed([record, ...operations]),
     drawerOpen: drawerOpen || (isFollowed && view !== 'downloads'),
   }))
 }
@@ -40,7 +48,7 @@ export const addOperation = (operation: NewOperation, opensDrawer = true): void 
 export const startOperation = (operation: Omit<NewOperation, 'status' | 'progress'>, opensDrawer = true) => {
   addOperation({ ...operation, status: 'running', progress: 0 }, opensDrawer)
   return {
-    update: (changes: Partial<OperationRecord>) => updateOperation(operation.id, changes),
+    update: (changes: Partial<NewOperation>) => updateOperation(operation.id, changes),
     finish: (status: Exclude<OperationRecord['status'], 'running'>, message: string, detail?: string) =>
       updateOperation(operation.id, { status, message, detail, progress: 100 }),
   }
@@ -49,22 +57,16 @@ export const startOperation = (operation: Omit<NewOperation, 'status' | 'progres
 const runningOperation = (id: string) =>
   hub.getState().operations.find((record) => record.id === id && isRunning(record))
 
-const changed = (record: OperationRecord, changes: Partial<OperationRecord>): OperationRecord => {
+const changed = (record: OperationRecord, changes: Partial<NewOperation>): OperationRecord => {
   const ends = changes.status !== undefined && changes.status !== 'running'
   return {
     ...record,
     ...changes,
-    ...(ends && { canCancel: false, cancelRequested: false }),
-    startedAt: firstTime(record.startedAt, changes.startedAt) ?? Date.now(),
-    completedAt: firstTime(
-      record.completedAt,
-      changes.completedAt,
-      ends && record.status === 'running' ? Date.now() : undefined,
-    ),
+    ...(ends && { canCancel: false, cancelRequested: false, completedAt: record.completedAt ?? Date.now() }),
   }
 }
 
-export const updateOperation = (id: string, changes: Partial<OperationRecord>): void =>
+export const updateOperation = (id: string, changes: Partial<NewOperation>): void =>
   hub.setState(({ operations }) => ({
     operations: operations.map((record) => (record.id === id ? changed(record, changes) : record)),
   }))
@@ -72,15 +74,13 @@ export const updateOperation = (id: string, changes: Partial<OperationRecord>): 
 export const clearFinishedOperations = (): void =>
   hub.setState(({ operations }) => ({ operations: operations.filter(isRunning) }))
 
-/** The same record when the event is not for it. */
-const applyProgressEvent = (record: OperationRecord, event: InstallProgressEvent): OperationRecord => {
-  if (record.id !== event.operationId || !isRunning(record)) return record
+const applyProgressEvent = (record: OperationRecord, event: InstallProgressEvent): Partial<NewOperation> => {
   const mayPause = event.stage === 'download' || event.stage === 'queued'
   return {
-    ...record,
     progress: Number.isFinite(event.progress) ? Math.min(100, Math.max(0, event.progress)) : 0,
     transfer: event,
     message: record.cancelRequested ? translate('Annulation en cours…') : event.message,
+    detail: progressSummary(event),
     paused: mayPause && record.paused,
     pausePending: mayPause && record.pausePending,
   }
@@ -89,7 +89,7 @@ const applyProgressEvent = (record: OperationRecord, event: InstallProgressEvent
 export const receiveProgress = (event: InstallProgressEvent): void => {
   const record = runningOperation(event.operationId)
   if (!record) return
-  updateOperation(record.id, { ...applyProgressEvent(record, event), detail: progressSummary(event) })
+  updateOperation(record.id, applyProgressEvent(record, event))
   if (record.pendingTransfer) trackTransfer(record.pendingTransfer, event.stage)
   // A cancellation sent before the first event may have arrived before the native operation existed.
   if (record.cancelRequested && !record.transfer) sendCancellation(record)

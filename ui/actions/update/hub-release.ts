@@ -109,7 +109,7 @@ const integrityOfProgress = (event: InstallProgressEvent): IntegrityCheck => ({
   downloadedBytes: event.bytesProcessed ?? undefined,
   totalBytes: event.totalBytes ?? undefined,
   progress: clampPercent(event.progress),
-  message: event.message,
+  message: translate(event.message),
 })
 
 const prepareInstaller = async (operationId: string, started: HubReleaseStatus): Promise<IntegrityCheck> => {
@@ -159,6 +159,10 @@ export const downloadHubUpdate = async (): Promise<void> => {
   refreshInstallerCacheStatus()
 }
 
+/** The refusal of a Hub that its installer did not put in place. Checking again cannot help there. */
+const runsFromElsewhere = 'Cette version du Hub se met à jour avec un nouvel installateur Talvena.'
+const launchFailed = 'La mise à jour n’a pas pu démarrer. Le Hub reste ouvert ; relancez la recherche de mise à jour.'
+
 /** On success the native side closes the Hub; until then nothing else may start. */
 export const installHubUpdate = async (): Promise<void> => {
   if (guardHubFileChange()) return
@@ -181,9 +185,7 @@ export const installHubUpdate = async (): Promise<void> => {
       message: "Lancement de l'installeur Hub impossible.",
       detail: errorText(failure) || translate('erreur inconnue'),
     })
-    showNotice(
-      translate('La mise à jour n’a pas pu démarrer. Le Hub reste ouvert ; relancez la recherche de mise à jour.'),
-    )
+    showNotice(translate(errorText(failure) === runsFromElsewhere ? runsFromElsewhere : launchFailed))
   }
 }
 

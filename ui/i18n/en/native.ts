@@ -31,5 +31,7 @@ export default {
     'Not confirmed on this PC. Streamed content cannot be checked here.',
   'Le Hub ne peut pas confirmer la présence de cet élément.': 'The Hub cannot confirm that this item is present.',
   'Votre Hub est à jour.': 'Your Hub is up to date.',
+  'Mise à jour prête à être installée': 'Update ready to install',
+  'Publication Talvena signée et vérifiée.': 'Talvena publication signed and verified.',
   'Mise à jour signée, prête à être installée.': 'Signed update, ready to install.',
 } satisfies Record<string, string>

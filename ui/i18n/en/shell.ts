@@ -1,4 +1,6 @@
 export default {
+  '{0} :': '{0}:',
+  '{0} %': '{0}%',
   'Talvena Hub': 'Talvena Hub',
   Talvena: 'Talvena',
   'Aperçu navigateur': 'Browser preview',

@@ -32,7 +32,7 @@ export type OperationRecord = {
   notifyOnSuccess?: boolean
 }
 
-export type NewOperation = Omit<OperationRecord, 'startedAt'> & { startedAt?: number }
+export type NewOperation = Omit<OperationRecord, 'startedAt' | 'completedAt'>
 
 const installKinds = new Set<OperationAction>(['install', 'update', 'repair', 'uninstall', 'review'])
 

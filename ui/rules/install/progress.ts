@@ -128,7 +128,7 @@ export const operationMessage = (record: OperationRecord): string => {
   }
   const known = Object.hasOwn(nativeMessages, message) ? nativeMessages[message] : undefined
   if (known) return translate(known)
-  return technical.test(message) ? translate(withoutTechnicalTerms(record)) : message.trim()
+  return translate(technical.test(message) ? withoutTechnicalTerms(record) : message.trim())
 }
 
 /** For the debug mode; mask it before it is shown. */

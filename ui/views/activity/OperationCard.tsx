@@ -152,7 +152,7 @@ const OpenCard = ({ record }: CardProps) => {
           {state}
           {percent !== undefined && (
             <>
-              <b>{percent} %</b>
+              <b>{translate`${percent} %`}</b>
               <small>{translate('de cette étape')}</small>
             </>
           )}

@@ -1,5 +1,5 @@
 import { CircleCheck, X } from 'lucide-react'
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { translate } from '../../i18n/translate'
 import { useStore } from '../../lib/store'
@@ -23,8 +23,10 @@ const titleOf = (record: OperationRecord): string => {
 
 const Confirmation = ({ record }: { record: OperationRecord }) => {
   const { id, addonName, simulatorLabel } = record
-  const hold = () => confirmations.hold(id, true)
-  const release = () => confirmations.hold(id, false)
+  const [isHovered, setHovered] = useState(false)
+  const [hasFocus, setFocus] = useState(false)
+  // Also on mounting: a confirmation that moves into a dialog gets no pointerleave.
+  useEffect(() => confirmations.hold(id, isHovered || hasFocus), [id, isHovered, hasFocus])
   const showActivity = () => {
     confirmations.dismiss(id)
     navigateTo('downloads')
@@ -33,10 +35,10 @@ const Confirmation = ({ record }: { record: OperationRecord }) => {
     <div
       className="floating toast"
       role="group"
-      onPointerEnter={hold}
-      onPointerLeave={release}
-      onFocus={hold}
-      onBlur={release}
+      onPointerEnter={() => setHovered(true)}
+      onPointerLeave={() => setHovered(false)}
+      onFocus={() => setFocus(true)}
+      onBlur={() => setFocus(false)}
     >
       <Icon of={CircleCheck} />
       <div>

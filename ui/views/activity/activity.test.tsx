@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, render, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { addOperation, receiveProgress, updateOperation } from '../../actions/install/operations'
@@ -10,6 +10,7 @@ import type { NewOperation } from '../../rules/install/operation-record'
 import { hub, initialState } from '../../state/hub-state'
 import { ActivityDrawer } from './ActivityDrawer'
 import { ActivityView } from './ActivityView'
+import { SuccessToasts } from './SuccessToasts'
 
 const add = (id: string, changes: Partial<NewOperation> = {}) =>
   act(() =>
@@ -36,6 +37,7 @@ beforeEach(() => {
 afterEach(() => {
   cleanup()
   vi.unstubAllGlobals()
+  vi.useRealTimers()
 })
 
 test('the drawer follows an install through pause and steps, and hiding it stops nothing', async () => {
@@ -76,4 +78,22 @@ test('the activity shows a batch through its installs, filters them, and clears 
   screen.getByText(/L’espace disque est insuffisant/)
   await press('Effacer les activités terminées')
   expect(names()).toEqual(['Running'])
+})
+
+test('a confirmation waits while it has the pointer or the focus, and not for a pointer that it moved away from', () => {
+  vi.useFakeTimers()
+  render(<SuccessToasts />)
+  render(<ActivityDrawer />)
+  const toast = () => screen.queryByText('Sterne')?.closest('.toast') as HTMLElement
+  const wait = () => act(() => vi.advanceTimersByTime(8000))
+  add('Sterne', { action: 'adopt', status: 'done' })
+  fireEvent.pointerEnter(toast())
+  fireEvent.focus(toast())
+  fireEvent.pointerLeave(toast())
+  wait()
+  fireEvent.pointerEnter(toast())
+  add('Courlis')
+  expect(toast().closest('dialog')).not.toBeNull()
+  wait()
+  expect(toast()).toBeUndefined()
 })

@@ -23,6 +23,7 @@ import { indexRegistryEntries } from '../../rules/install/installations'
 import { allFolders, msfs2020, msfs2024, signedFor, targetOf } from '../../rules/install/testing/folders'
 import { guardHubFileChange } from '../../state/busy'
 import { hub, initialState } from '../../state/hub-state'
+import { navigateTo } from '../../state/navigation'
 import { AddonActions } from '../catalog/AddonActions'
 import { QuestionDialog } from '../question/QuestionDialog'
 import { DownloadPlanPanel } from './DownloadPlanPanel'
@@ -37,7 +38,6 @@ type Install = Request & {
 }
 
 const state = hub.getState
-const patience = { timeout: 10_000 }
 
 const setUp = (addons: CatalogAddon[], entries: NativeRegistryEntry[] = []) => {
   const started: Install[] = []
@@ -67,12 +67,11 @@ const setUp = (addons: CatalogAddon[], entries: NativeRegistryEntry[] = []) => {
       <QuestionDialog />
     </>,
   )
-  const nextInstall = () => vi.waitUntil(() => started.shift(), patience)
+  const nextInstall = () => vi.waitUntil(() => started.shift(), 10_000)
   return { native, nextInstall, addon: addons[0] as CatalogAddon }
 }
 
-const press = async (name: string | RegExp, role = 'button') =>
-  userEvent.click(await screen.findByRole(role, { name }, patience))
+const press = async (name: string | RegExp, role = 'button') => userEvent.click(await screen.findByRole(role, { name }))
 const recordOf = ({ operationId }: Install) => state().operations.find(({ id }) => id === operationId)
 const batchRecord = () => state().operations.find(({ addonId }) => addonId === 'queue')
 
@@ -157,6 +156,19 @@ describe('a batch', () => {
     expect(state().operations).toMatchObject([
       { status: 'error', message: expect.stringMatching(/^Installation bloquée/) },
     ])
+  })
+
+  test('leaves the drawer closed when the user looks at another view meanwhile', async () => {
+    const addons = await makeCards({}, {})
+    const { nextInstall } = setUp(addons)
+    const batch = runBatchInstall({ addons, label: '' })
+    const first = await nextInstall()
+    navigateTo('library')
+    first.succeed()
+    const second = await nextInstall()
+    expect(state().drawerOpen).toBe(false)
+    second.succeed()
+    await batch
   })
 
   test('stops when one install is cancelled; an early cancellation is sent again', async () => {

@@ -120,7 +120,7 @@ const Findings = ({ scan: { rows, counts, result } }: { scan: ShownScan }) => {
           </Fact>
         ))}
       </dl>
-      {!result.canScan && <Notice warning text={`${translate('Scan indisponible')} : ${result.message}`} />}
+      {!result.canScan && <Notice warning text={translate`${translate('Scan indisponible')} : ` + result.message} />}
       {rows.length > 0 && (
         <ul className="scrolls" aria-label={translate('Résultats Community')} ref={pages.list}>
           {pages.shown.map((row) => (
