@@ -111,7 +111,7 @@ export const privateCatalogState = (
 export type CandidateState = ReturnType<typeof privateCatalogState>
 
 export const statusText = ({ label, percent }: CandidateState): string =>
-  percent === undefined ? label : `${label} · ${percent} %`
+  percent === undefined ? label : `${label} · ${translate`${percent} %`}`
 
 export const primaryScreenshot = ({ presentation }: HubReviewCandidate) =>
   presentation?.screenshots.find(({ isPrimary }) => isPrimary) ?? presentation?.screenshots[0]
