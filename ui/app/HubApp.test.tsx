@@ -136,9 +136,11 @@ test('a view that throws is reported, and the others still open', async () => {
   expect(screen.getByText('Configurez votre simulateur.')).toBeTruthy()
 })
 
-test('a failed refresh is recorded in the activity', async () => {
+test('a refresh clears the error strip, and its failure is recorded in the activity', async () => {
+  showNotice('Le catalogue lié n’a pas pu être chargé.')
   render(<HubApp />)
   await userEvent.click(await screen.findByRole('button', { name: 'Actualiser' }))
+  expect(screen.queryByRole('alert')).toBeNull()
   await userEvent.click(await screen.findByRole('button', { name: /^Activité, \d erreurs?/ }))
   expect(screen.getByText('Catalogue Talvena')).toBeTruthy()
 })

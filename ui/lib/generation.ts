@@ -2,7 +2,7 @@
 export class Generation {
   #current = 0
 
-  /** For a call that gives way to newer ones without being one itself. */
+  /** For a call that newer ones supersede, but that supersedes none itself. */
   get current(): number {
     return this.#current
   }

@@ -1,14 +1,14 @@
 import type { ReactNode } from 'react'
 
 type EmptyStateProps = {
-  /** A stand that waits for an aeroplane, a route not flown yet, a tower that calls. */
+  /** The illustration: an empty aircraft stand, a flight route or a control tower. */
   picture: 'stand' | 'sky' | 'beacon'
   title: string
   text?: string
   children?: ReactNode
 }
 
-/** What belongs here, and the way there. */
+/** The placeholder of an empty view; `children` is the button that leads on. */
 export const EmptyState = ({ picture, title, text, children }: EmptyStateProps) => (
   <section className="panel empty empty-view">
     <div className={`picture ${picture}`} />

@@ -4,7 +4,8 @@ import { type CatalogStatus, defaultCatalogUrl, fetchDisplayCatalog } from '../.
 import { setWork } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { updateCount } from '../../state/library'
-import { addOperation, updateOperation } from '../install/operations'
+import { clearNotice } from '../../state/navigation'
+import { startOperation } from '../install/operations'
 
 export const catalogGeneration = new Generation()
 
@@ -19,7 +20,7 @@ export const applyCatalog = (catalog: CatalogStatus): void =>
     }
   })
 
-/** Only the latest load is applied; with `keepVisible` the present catalogue gives way to a good one only. */
+/** Only the latest load is applied; with `keepVisible` a failed load leaves the current catalogue in place. */
 export const loadCatalog = async (url?: string, keepVisible = false): Promise<CatalogStatus> => {
   const generation = catalogGeneration.next()
   setWork('catalogLoad', true)
@@ -35,26 +36,21 @@ export const loadCatalog = async (url?: string, keepVisible = false): Promise<Ca
 
 /** The refresh button: the same load, recorded in the activity. */
 export const refreshCatalogActivity = async (): Promise<void> => {
-  const id = `scan-catalog-${Date.now()}`
-  addOperation({
-    id,
+  clearNotice()
+  const operation = startOperation({
+    id: `scan-catalog-${Date.now()}`,
     addonId: 'catalog',
     addonName: translate('Catalogue Talvena'),
     action: 'scan',
-    status: 'running',
-    progress: 0,
     message: translate('Synchronisation du catalogue'),
   })
   try {
     const catalog = await loadCatalog()
-    if (catalog.status === 'fallback') {
-      updateOperation(id, { status: 'error', progress: 100, message: catalog.message })
-      return
-    }
     const updates = updateCount(hub.getState())
-    const message = updates ? translate`${updates} mise(s) à jour disponible(s)` : translate('Catalogue à jour')
-    updateOperation(id, { status: 'done', progress: 100, message })
+    if (catalog.status === 'fallback') operation.finish('error', catalog.message)
+    else if (updates > 0) operation.finish('done', translate`${updates} mise(s) à jour disponible(s)`)
+    else operation.finish('done', translate('Catalogue à jour'))
   } catch {
-    updateOperation(id, { status: 'error', progress: 100, message: 'Synchronisation interrompue' })
+    operation.finish('error', 'Synchronisation interrompue')
   }
 }

@@ -1,4 +1,4 @@
-// The ways between the dashboard, the library and an add-on's sheet.
+// Navigation between the dashboard, the library and an add-on's sheet.
 import type { NativeRegistryEntry } from '../../bridge/records'
 import { isPrivateCandidateRecord } from '../../rules/install/installations'
 import { targetOfInstallation } from '../../rules/install/targets'

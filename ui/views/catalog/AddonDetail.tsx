@@ -1,5 +1,6 @@
 import { memo, useLayoutEffect, useMemo, useReducer, useState } from 'react'
 import { addonTitleId, focusSearch, verifyAddon } from '../../actions/catalog/selection'
+import type { NativeRegistryEntry } from '../../bridge/records'
 import { formatDownloadSize, formatFileSize, formatShortDate } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
 import { type CatalogAddon, isHydratable, isUnhydratedCard } from '../../rules/catalog/addon'
@@ -21,7 +22,7 @@ import { PrerequisitesPanel } from './PrerequisitesPanel'
 
 type Installed = { addon: CatalogAddon; installed?: InstalledAddon }
 
-// ---- who and what --------------------------------------------------------------------------------------------------
+// ---- facts ---------------------------------------------------------------------------------------------------------
 
 const Facts = ({ addon, installed }: Installed) => {
   const { installedSizeMb } = addon.package
@@ -42,7 +43,7 @@ const Facts = ({ addon, installed }: Installed) => {
   )
 }
 
-// ---- what was verified ---------------------------------------------------------------------------------------------
+// ---- verification --------------------------------------------------------------------------------------------------
 
 type Verification = { failed: boolean; retry: () => void }
 
@@ -105,11 +106,13 @@ const VerificationNote = ({ addon, failed, retry }: Verification & { addon: Cata
 }
 
 const DebugFacts = ({ addon, installed, plan }: Installed & { plan: InstallPlan }) => {
+  const request = useHub(({ pendingRequest }) => (pendingRequest?.addonId === addon.id ? pendingRequest : null))
   const facts = [
     [translate('Identifiant'), addon.id],
     [translate('Package'), addon.package.rootFolder],
     [translate('Format'), addon.package.formatVersion],
     [translate('Version minimale du Hub'), addon.package.minHubVersion],
+    ...(request ? [[translate('Demande'), request.requestId ?? request.action]] : []),
     ...plan.diagnostics.map(({ label, message }) => [label, message]),
     ...(installed?.entry.managedFiles ?? []).map((file) => [translate('Fichier'), file]),
   ]
@@ -128,29 +131,30 @@ const DebugFacts = ({ addon, installed, plan }: Installed & { plan: InstallPlan 
   )
 }
 
-const useInstallPlan = (addon: CatalogAddon): InstallPlan => {
+const useInstallPlan = (addon: CatalogAddon, entry: NativeRegistryEntry | undefined): InstallPlan => {
   const catalog = useHub((state) => state.catalogItems)
   const registry = useHub((state) => state.installedRegistry)
   const communityTarget = useHub((state) => state.selectedTarget)
   const queuedAddonIds = useHub((state) => state.installSelection)
-  const installed = useMemo(
-    () => (communityTarget ? installationsForTarget(registry, communityTarget.targetToken) : new Map()),
-    [registry, communityTarget],
-  )
-  useHub(shownScan)
+  const installed = useMemo(() => {
+    const entries = communityTarget ? installationsForTarget(registry, communityTarget.targetToken) : new Map()
+    // MSFS 2024 may hold the add-on in its other Community folder
+    return entry ? entries.set(entry.addonId, entry) : entries
+  }, [registry, communityTarget, entry])
+  useHub(shownScan) // a new scan changes the findings
   const findings = scanFindingsFor(hub.getState(), addon.id, communityTarget?.targetToken)
   return buildInstallPlan({ addon, catalog, installed, communityTarget, queuedAddonIds, ...findings })
 }
 
 // ---- the sheet -----------------------------------------------------------------------------------------------------
 
-/** Give it the add-on's id as key: what was typed or told for one add-on does not belong to the next. */
+/** Key it by the add-on's id, so that its local state is reset for the next add-on. */
 export const AddonDetail = memo(({ addon: current, installed }: Installed) => {
   const verification = useVerification(current)
   const addon = useShownAddon(current, verification.failed)
   const catalogUrl = useHub((state) => state.catalogStatus.url)
   const debugMode = useHub((state) => state.debugMode)
-  const plan = useInstallPlan(addon)
+  const plan = useInstallPlan(addon, installed?.entry)
   const [isDescribed, markDescribed] = useReducer(() => true, false)
   return (
     <article className="detail panel" aria-labelledby={addonTitleId}>

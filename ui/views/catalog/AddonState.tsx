@@ -11,14 +11,14 @@ type SimulatorBadgeProps = { id: SimulatorId; installed?: boolean; short?: boole
 
 export const SimulatorBadge = ({ id, installed, short }: SimulatorBadgeProps) => {
   const name = simulatorNames[id]
-  const told = installed ? `${name} · ${translate('Installé')}` : undefined
+  const label = installed ? `${name} · ${translate('Installé')}` : undefined
   return (
     <span
       className={installed ? 'simulator installed' : 'simulator'}
       data-talv-simulator={id.replace('-', '')}
-      title={told}
-      aria-label={told}
-      role={told && 'img'}
+      title={label}
+      aria-label={label}
+      role={label && 'img'}
     >
       {installed && <Icon of={Check} />}
       {short ? (
@@ -49,7 +49,7 @@ export const CatalogCardBadge = ({ addon, installed }: StateProps) => {
   return <span className={`state ${tone}`}>{text}</span>
 }
 
-/** Said only where there is something to say: the add-on is installed, or cannot be. */
+/** Shown only when the add-on is installed, or cannot be. */
 export const InstallStateLine = ({ addon, installed }: StateProps) => {
   if (!installed && (addon.hub.installable || isHydratable(addon))) return null
   const simulatorId = installed?.entry.simulatorId

@@ -4,12 +4,13 @@ import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { loadCatalog } from '../../actions/catalog/catalog-loading'
 import { verifyAddon } from '../../actions/catalog/selection'
+import { processDeepLink } from '../../actions/links/process-link'
 import { setLanguagePreference } from '../../i18n/language'
 import { nativeModeMarker } from '../../lib/settings'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { makeAddons, makeCards, makeEntry } from '../../rules/catalog/testing/addons'
 import { indexRegistryEntries } from '../../rules/install/installations'
-import { hub, initialState } from '../../state/hub-state'
+import { hub, initialState, noCatalogFilters } from '../../state/hub-state'
 import { CatalogView } from './CatalogView'
 
 const target = { name: 'Community', mode: nativeModeMarker, targetToken: 'token', simulatorId: 'msfs-2024' } as const
@@ -34,6 +35,13 @@ test('an add-on chosen elsewhere brings its page; a search leads back to the fir
   expect(sheet().getByRole('heading', { name: 'Add-on 25' })).toBeTruthy()
   await userEvent.type(screen.getByRole('searchbox'), 'add')
   expect(screen.getByText('1–24 sur 25')).toBeTruthy()
+})
+
+test('an add-on that a link opens during a search brings its page', async () => {
+  const addons = await makeAddons(...Array(25).fill({}))
+  show(addons, { catalogFilters: { ...noCatalogFilters, query: '§' } })
+  await act(() => processDeepLink(`talvena-hub://open/${addons[24]?.id}`))
+  expect(screen.getByText('25–25 sur 25')).toBeTruthy()
 })
 
 test('the list follows each key, and the sheet once typing pauses', async () => {
@@ -64,6 +72,16 @@ test('the sheet offers what the installation in the selected folder needs', asyn
   expect(actions()).toContain('Réparer')
   act(() => hub.setState({ selectedTarget: null }))
   expect(actions()).toContain('Installer')
+})
+
+test('the sheet explains the state of an installation in the other folder of MSFS 2024', async () => {
+  const [addon] = (await makeAddons({})) as [CatalogAddon]
+  show([addon], {
+    selectedTarget: { ...target, targetToken: 'other', logicalTarget: 'msfs-2024-community2024' },
+    installedRegistry: indexRegistryEntries([makeEntry(addon, { managedFiles: [] })]),
+  })
+  expect(sheet().getByRole('button', { name: 'Réparer' })).toBeTruthy()
+  expect(sheet().getByText('Réparation nécessaire')).toBeTruthy()
 })
 
 test('a picture that could not be had is tried again with the next catalogue', async () => {

@@ -50,16 +50,16 @@ const NoResult = () => (
   </div>
 )
 
-const cardsInOneGo = 2
+const cardsPerFrame = 2
 
 /** A page of cards is drawn a few at a time, from the top: a key pressed meanwhile never waits for all of them. */
 const useCardsInTurn = (shown: readonly CatalogAddon[]): readonly CatalogAddon[] => {
   const [cards, setCards] = useState(shown)
   useEffect(() => {
-    const right = cards.findIndex((addon, place) => addon !== shown[place])
-    const drawn = right < 0 ? cards.length : right
+    const firstStale = cards.findIndex((addon, place) => addon !== shown[place])
+    const drawn = firstStale < 0 ? cards.length : firstStale
     if (drawn === shown.length && drawn === cards.length) return
-    const next = drawn + cardsInOneGo
+    const next = drawn + cardsPerFrame
     const frame = requestAnimationFrame(() => setCards([...shown.slice(0, next), ...cards.slice(next, shown.length)]))
     return () => cancelAnimationFrame(frame)
   }, [shown, cards])
@@ -95,7 +95,7 @@ const AddonList = memo(({ shown, selectedId, installed, list }: AddonListProps) 
 
 const typingPauseMs = 300
 
-/** Whether the list holds the chosen add-on. While one types, the large sheet beside the list stays as it is. */
+/** Whether the results hold the selected add-on. Debounced, so that typing does not repaint the large sheet. */
 const useSheetShown = (id: string | undefined, isFound: boolean): boolean => {
   const [sheet, setSheet] = useState({ id, isShown: isFound })
   if (sheet.id !== id) setSheet({ id, isShown: isFound })
@@ -118,12 +118,13 @@ const Workspace = () => {
   const savedIds = useHub((state) => (filters.savedOnly ? savedAddonsOf(state)?.ids : undefined))
   const found = useMemo(() => filterCatalog(addons, { ...filters, savedIds }), [addons, filters, savedIds])
   const selected = addons.find(({ id }) => id === selectedId) ?? addons[0]
-  const position = selected ? found.indexOf(selected) : -1
-  const isSheetShown = useSheetShown(selected?.id, position >= 0)
+  const isSheetShown = useSheetShown(selected?.id, selected !== undefined && found.includes(selected))
+  // deferred like the filters: a link changes both, and its add-on must be looked up in the new results
+  const listed = useDeferredValue(selected)
   const pages = usePages(found, {
     size: 24,
     resetOn: JSON.stringify(filters),
-    chosen: selected && { id: selected.id, position },
+    chosen: listed && { id: listed.id, position: found.indexOf(listed) },
   })
   const role = useHub(canViewPrivateChannel) ? 'tabpanel' : undefined
   return (
