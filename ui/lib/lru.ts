@@ -35,9 +35,4 @@ export class LruCache<Value> {
     this.#bytes -= this.#entries.get(key)?.bytes ?? 0
     this.#entries.delete(key)
   }
-
-  clear(): void {
-    this.#entries.clear()
-    this.#bytes = 0
-  }
 }

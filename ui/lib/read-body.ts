@@ -1,5 +1,8 @@
 export class BodyTooLargeError extends Error {}
 
+export const isJson = ({ headers }: Response): boolean =>
+  headers.get('content-type')?.split(';')[0]?.trim() === 'application/json'
+
 const joined = (chunks: readonly Uint8Array[], size: number): Uint8Array => {
   const all = new Uint8Array(size)
   let end = 0

@@ -10,13 +10,13 @@ import type {
   QueueState,
   ReviewerCandidatesResult,
   SelectedTarget,
-  SimulatorId,
 } from '../bridge/records'
 import { translate } from '../i18n/translate'
 import { hubVersion } from '../lib/settings'
 import { createStore, useStore } from '../lib/store'
 import { noPairing, type Pairing } from '../rules/account/pairing'
 import type { CatalogAddon } from '../rules/catalog/addon'
+import type { CatalogFilter } from '../rules/catalog/filter'
 import { type CatalogStatus, loadingStatus } from '../rules/catalog/load-catalog'
 import { type DownloadQueue, emptyQueue } from '../rules/install/batch-plan'
 import { readConcurrencyPreference } from '../rules/install/download-plan'
@@ -35,14 +35,7 @@ import type { HubReleaseStatus } from '../rules/update/release-status'
 export type View = 'setup' | 'dashboard' | 'library' | 'catalog' | 'review' | 'downloads' | 'settings'
 export type SettingsSection = 'installations' | 'account' | 'interface' | 'application' | 'support'
 
-export type CatalogFilters = {
-  query: string
-  type: 'all' | CatalogAddon['type']
-  simulator: 'all' | SimulatorId
-  feature: string
-  sort: 'catalog' | 'newest' | 'name' | 'author'
-  savedOnly: boolean
-}
+export type CatalogFilters = Omit<CatalogFilter, 'savedIds'> & { savedOnly: boolean }
 export const noCatalogFilters: CatalogFilters = {
   query: '',
   type: 'all',

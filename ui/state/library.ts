@@ -2,10 +2,12 @@
  * What follows from the catalogue, the registry and the last scan. Every progress event runs these selectors, so each
  * result is kept until one of its sources changes; results that hold texts also depend on the language.
  */
+
 import type { SelectedTarget } from '../bridge/records'
 import { resolveLanguage } from '../i18n/language'
 import { memoizeLast } from '../lib/memo'
 import type { CatalogAddon } from '../rules/catalog/addon'
+import { isVerified } from '../rules/catalog/load-catalog'
 import { diskChecksFromScan, groupIntegrityState, installedInFolder } from '../rules/install/install-state'
 import {
   addonsWithUpdates,
@@ -38,8 +40,7 @@ export const installedCount = (state: HubState): number => {
   return groups.length + uncatalogued.length
 }
 
-export const isCatalogTrusted = ({ catalogStatus }: HubState): boolean =>
-  catalogStatus.status === 'ready' && catalogStatus.creatorTrustVerified
+export const isCatalogTrusted = (state: HubState): boolean => isVerified(state.catalogStatus)
 
 /** Updates count only when the catalogue that offers them was verified. */
 export const updateCount = (state: HubState): number => (isCatalogTrusted(state) ? installations(state).updates : 0)

@@ -13,7 +13,7 @@ export const addonTitleId = 'addon-title'
 
 export const focusSearch = (): void => document.getElementById(searchFieldId)?.focus()
 
-/** On a narrow page the add-on stands below the list: its title takes the focus. Beside the list, a second time does. */
+/** The sheet's title takes the focus on a narrow page, where it is below the list, and on a second click. */
 export const selectAddon = (selectedAddonId: string): void => {
   const isChosen = hub.getState().selectedAddonId === selectedAddonId
   hub.setState({ selectedAddonId })
@@ -25,10 +25,18 @@ export const selectAddon = (selectedAddonId: string): void => {
 export const changeFilters = (changes: Partial<CatalogFilters>): void =>
   hub.setState(({ catalogFilters }) => ({ catalogFilters: { ...catalogFilters, ...changes } }))
 
-/** The order is no filter: it stays. */
+/** The sort order stays. */
+const resetFilters = (): void => changeFilters({ ...noCatalogFilters, sort: hub.getState().catalogFilters.sort })
+
 export const clearFilters = (): void => {
-  changeFilters({ ...noCatalogFilters, sort: hub.getState().catalogFilters.sort })
+  resetFilters()
   focusSearch()
+}
+
+/** Selects the add-on and resets the filters, which could hide it. */
+export const revealAddon = (selectedAddonId = hub.getState().selectedAddonId): void => {
+  resetFilters()
+  hub.setState({ selectedAddonId })
 }
 
 export const isFiltered = ({ query, type, simulator, feature, savedOnly }: CatalogFilters): boolean =>

@@ -1,10 +1,12 @@
 // Navigation between the dashboard, the library and an add-on's sheet.
+
 import type { NativeRegistryEntry } from '../../bridge/records'
 import { isPrivateCandidateRecord } from '../../rules/install/installations'
 import { targetOfInstallation } from '../../rules/install/targets'
 import { type LibraryFilters, noLibraryFilters } from '../../rules/library/listing'
-import { hub, noCatalogFilters } from '../../state/hub-state'
+import { hub } from '../../state/hub-state'
 import { navigateTo } from '../../state/navigation'
+import { revealAddon } from '../catalog/selection'
 import { selectTarget } from '../install/targets'
 import { managePrivateInstallation } from '../review/private-installation'
 
@@ -16,12 +18,8 @@ export const openLibrary = (filters?: Partial<LibraryFilters>): void => {
   navigateTo('library')
 }
 
-/** Resets the filters, which could hide the add-on. */
 export const openCatalog = (addonId?: string): void => {
-  hub.setState(({ catalogFilters: { sort }, selectedAddonId }) => ({
-    catalogFilters: { ...noCatalogFilters, sort },
-    selectedAddonId: addonId ?? selectedAddonId,
-  }))
+  revealAddon(addonId)
   navigateTo('catalog')
 }
 

@@ -1,25 +1,27 @@
 /** From the text of a link to navigation, a request that waits for the user, or a direct install. */
+
 import { recordDeepLinkProcessed } from '../../bridge/commands'
 import { Generation } from '../../lib/generation'
 import { errorText } from '../../lib/text-rules'
 import { type CatalogAddon, isUnhydratedCard } from '../../rules/catalog/addon'
 import { hydrateCatalogAddon } from '../../rules/catalog/hydrate'
+import { isVerified } from '../../rules/catalog/load-catalog'
 import { acknowledgeDeepLink } from '../../rules/links/acknowledge'
 import { buildDeepLinkDiagnostic, type LinkDiagnostic } from '../../rules/links/link-diagnostic'
 import {
   type CheckedLink,
   decideLinkOutcome,
-  isVerified,
   type LinkOutcome,
   namesPublication,
   needsOwnCatalog,
   resolveDeepLinkAddon,
 } from '../../rules/links/link-outcome'
 import { type DeepLinkRequest, parseDeepLink } from '../../rules/links/parse-link'
-import { hub, noCatalogFilters } from '../../state/hub-state'
+import { hub } from '../../state/hub-state'
 import { navigateTo, showNotice } from '../../state/navigation'
 import { catalogGeneration, loadCatalog } from '../catalog/catalog-loading'
 import { mergePublications } from '../catalog/publications'
+import { revealAddon } from '../catalog/selection'
 import { addOperation } from '../install/operations'
 import { queueDirectInstall } from './direct-installs'
 import { closePrivateLink, requestPrivateLink } from './private-link'
@@ -47,10 +49,7 @@ export const loadNamedPublication = async (
 
 const showAddon = (addon: CatalogAddon): void => {
   if (!isUnhydratedCard(addon)) mergePublications([addon])
-  hub.setState(({ catalogFilters: { sort } }) => ({
-    selectedAddonId: addon.id,
-    catalogFilters: { ...noCatalogFilters, sort }, // any filter could hide the sheet
-  }))
+  revealAddon(addon.id)
 }
 
 const carryOut = ({ next, notice, record }: LinkOutcome, { request, addon }: CheckedLink): void => {

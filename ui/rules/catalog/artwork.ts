@@ -1,7 +1,7 @@
 // Which pictures an add-on has, the best first.
 import { hosts, webOrigin } from '../../lib/settings'
+import { parseUrl } from '../../lib/url'
 import type { CatalogAddon } from './addon'
-import { parseUrl } from './values'
 
 export type Picture = { url: string; altText: string; width: number; height: number }
 export type ArtworkVariant = 'addon-thumb' | 'mini-thumb' | 'detail-visual'

@@ -5,7 +5,7 @@ import { normalizeSearchText, wordMatcher } from '../../lib/text-rules'
 import { recordTiming } from '../support/timings'
 import type { CatalogAddon } from './addon'
 
-export type CatalogSort = 'catalog' | 'newest' | 'name' | 'author'
+type CatalogSort = 'catalog' | 'newest' | 'name' | 'author'
 
 export type CatalogFilter = {
   query: string

@@ -122,7 +122,7 @@ export const hydrateCatalogAddon = async (card: CatalogAddon): Promise<CatalogAd
   return { ...card, ...publication, catalogEntry: { ...entry, hydrated: true } }
 }
 
-// ---- a trust that has moved on ----------------------------------------------------------------------------------------
+// ---- stale trust -------------------------------------------------------------------------------------------------------
 
 const staleTrust = new Set([
   'Catalog trust proof is missing; refresh the catalog before installing.',

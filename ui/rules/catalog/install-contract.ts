@@ -6,7 +6,7 @@ import { isPathSegment, isRelativePath, liesUnder, normalisedPath } from '../../
 import { utf8Bytes } from '../../lib/text-rules'
 import { isRecipeUuid } from '../../lib/uuid'
 import { logicalTargets } from './simulators'
-import { isUnique, list, read, wholeNumber } from './values'
+import { isUnique, list, wholeNumber } from './values'
 
 const packageProfiles = ['tvpkg-1', 'install-recipe-1', 'tvpkg-2', 'install-recipe-2'] as const
 
@@ -302,5 +302,3 @@ export const installationContract = v.variant('profile', [
     v.check((contract) => isSoundBundle(contract) && isSoundBundleRecipe(contract)),
   ),
 ])
-
-export const isInstallationContract = (value: unknown): boolean => read(installationContract, value) !== undefined

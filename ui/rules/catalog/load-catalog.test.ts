@@ -152,5 +152,5 @@ test('a catalogue that changed between the two documents is loaded once more', a
 test.each([
   ['https://www.example.com/api/catalog.json', 'https://www.example.com/api/catalog-index.json'],
   ['https://www.example.com/other/api/catalog.json', 'https://www.example.com/other/api/catalog.json'],
-  ['not an address', 'not an address'],
+  ['https://not an address', 'https://not an address'],
 ])('the address %s leads to %s', (address, expected) => expect(normalizeCatalogIndexUrl(address)).toBe(expected))

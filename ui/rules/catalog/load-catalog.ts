@@ -1,5 +1,6 @@
 // From the display index to the list of cards: fetched by the page, then joined with the signed index, which the native
 // side fetches and verifies. A load never fails; it answers what may be shown.
+
 import { fetchCatalogIndex } from '../../bridge/commands'
 import { HubNativeError } from '../../bridge/errors'
 import { isNativeRuntime } from '../../bridge/host'
@@ -7,9 +8,10 @@ import type { CreatorCatalogResponse } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { sha256Hex } from '../../lib/digest'
 import { isObject } from '../../lib/json-rules'
-import { BodyTooLargeError, readBodyLimited } from '../../lib/read-body'
+import { BodyTooLargeError, isJson, readBodyLimited } from '../../lib/read-body'
 import { hubVersion, webOrigin } from '../../lib/settings'
 import { errorText, utf8Bytes } from '../../lib/text-rules'
+import { resolveAgainstPage } from '../../lib/url'
 import { compareVersions } from '../../lib/versions'
 import { recordTiming } from '../support/timings'
 import { type CatalogAddon, type CatalogEntry, type InstallBlocker, notInstallable } from './addon'
@@ -17,7 +19,7 @@ import { type CompactPublicationDescriptor, compactCatalog } from './compact-ind
 import { type DisplayCard, type DisplayCatalogIndex, displayCatalogIndex } from './display-index'
 import { isSupportedProfile } from './install-contract'
 import { hasSameMembers, simulatorsOf } from './simulators'
-import { parseUrl, read } from './values'
+import { read } from './values'
 
 export type CatalogStatus = {
   status: 'loading' | 'ready' | 'fallback'
@@ -32,7 +34,10 @@ export type CatalogStatus = {
   availabilityReason?: typeof notCommitted
 }
 
-/** The catalogue moved on between two steps: load it again. */
+export const isVerified = ({ status, creatorTrustVerified }: CatalogStatus): boolean =>
+  status === 'ready' && creatorTrustVerified
+
+/** The catalogue changed between two requests: load it again. */
 export class CatalogChangedError extends Error {}
 
 const notCommitted = 'creator_catalog_not_committed'
@@ -78,18 +83,16 @@ const fallbackStatus = (url: string, failure: unknown): CatalogStatus =>
 
 // ---- the display index --------------------------------------------------------------------------------------------------
 
-/** Addresses of the former catalogue lead to the index that replaced it. */
+/** The absolute URL to load. That of the former catalogue leads to the index that replaced it. */
 export const normalizeCatalogIndexUrl = (address: string): string => {
-  const url = parseUrl(address)
-  if (url?.pathname !== '/api/catalog.json') return address
-  url.pathname = '/api/catalog-index.json'
-  return url.href
+  const url = resolveAgainstPage(address)
+  if (url?.pathname === '/api/catalog.json') url.pathname = '/api/catalog-index.json'
+  return url?.href ?? address
 }
 
 /** The service has no catalogue yet, and says so in exactly this form; anything else is an ordinary failure. */
 const saysNotCommitted = async (response: Response): Promise<boolean> => {
-  const mediaType = response.headers.get('content-type')?.split(';')[0]?.trim()
-  if (response.status !== 503 || mediaType !== 'application/json') return false
+  if (response.status !== 503 || !isJson(response)) return false
   try {
     const answer: unknown = JSON.parse(await readBodyLimited(response, maxRefusalBytes))
     return (
@@ -267,7 +270,7 @@ const loadOnce = async (address: string): Promise<CatalogStatus> => {
 }
 
 export const fetchDisplayCatalog = async (address = defaultCatalogUrl): Promise<CatalogStatus> => {
-  const url = parseUrl(normalizeCatalogIndexUrl(address), globalThis.location?.href)?.href ?? address
+  const url = normalizeCatalogIndexUrl(address)
   try {
     return await loadOnce(url).catch((failure: unknown) => {
       if (failure instanceof CatalogChangedError) return loadOnce(url)

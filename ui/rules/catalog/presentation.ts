@@ -1,14 +1,16 @@
 // The long description of an add-on, which lies on the maker's site and is not signed. It is fetched only under verified
 // identities, must answer exactly what was asked, and any doubt leaves the catalogue's own description in place.
+
 import * as v from 'valibot'
 import { resolveLocale } from '../../i18n/language'
-import { readBodyLimited } from '../../lib/read-body'
+import { isJson, readBodyLimited } from '../../lib/read-body'
 import { hosts } from '../../lib/settings'
+import { parseUrl } from '../../lib/url'
 import { isUuidLower } from '../../lib/uuid'
 import { recordTiming } from '../support/timings'
 import type { CatalogAddon } from './addon'
 import { isDescriptionSizeAllowed } from './sanitize-description'
-import { parseUrl, read } from './values'
+import { read } from './values'
 
 export type PresentationRequest = {
   key: string
@@ -99,8 +101,7 @@ const load = async (request: PresentationRequest, signal: AbortSignal): Promise<
     headers: { Accept: 'application/vnd.api+json, application/json' },
     signal,
   })
-  const mediaType = response.headers.get('content-type')?.split(';')[0]?.trim()
-  if (!response.ok || mediaType !== 'application/json') {
+  if (!response.ok || !isJson(response)) {
     await response.body?.cancel()
     return undefined
   }

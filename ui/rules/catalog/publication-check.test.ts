@@ -1,5 +1,6 @@
+import * as v from 'valibot'
 import { describe, expect, test } from 'vitest'
-import { isInstallationContract } from './install-contract'
+import { installationContract } from './install-contract'
 import { isPublicationEnvelope } from './publication-check'
 import { type Contract, contracts, makeEnvelope, recipeV2, uuid } from './testing/documents'
 
@@ -93,12 +94,12 @@ test.each<[string, boolean, object]>([
     { ...packageV2, requiredFiles: [...packageV2.requiredFiles, installed('other/x')] },
   ],
   ['an operation that no folder carries', false, { ...bundleRecipe, operations: [copy('copy-tree', 'other')] }],
-])('%s: %s', (_, isSound, contract) => expect(isInstallationContract(contract)).toBe(isSound))
+])('%s: %s', (_, isSound, contract) => expect(v.is(installationContract, contract)).toBe(isSound))
 
 test('checks 20,000 operations without quadratic time', () => {
   const files = Array.from({ length: 19_998 }, (_, i) => copy('copy-file', `pkg/folder ${i % 100}/file ${i}`))
   const operations = [...files, copy('copy-file', 'pkg/manifest.json'), copy('copy-file', 'pkg/layout.json')]
-  expect(isInstallationContract({ ...recipeV1, operations })).toBe(true)
+  expect(v.is(installationContract, { ...recipeV1, operations })).toBe(true)
 })
 
 describe('an envelope', () => {

@@ -1,10 +1,12 @@
 // The structure of a publication envelope. The native side verifies its signature; a document that fails here is never
 // offered for installing.
+
 import * as v from 'valibot'
+import { parseUrl } from '../../lib/url'
 import { isUuidAnyCase } from '../../lib/uuid'
 import { installationContract } from './install-contract'
 import { compatibility, hasSameMembers, signedTargetsOf } from './simulators'
-import { isUnique, list, parseUrl, read, sha256, wholeNumber } from './values'
+import { isUnique, list, read, sha256, wholeNumber } from './values'
 
 const megabyte = 1024 * 1024
 

@@ -2,7 +2,7 @@
 // tree of plain records, which the page draws element by element: no text of theirs is ever parsed into the page.
 import DOMPurify from 'dompurify'
 import { utf8Bytes } from '../../lib/text-rules'
-import { parseUrl } from './values'
+import { parseUrl } from '../../lib/url'
 
 export type DescriptionNode = string | DescriptionElement
 export type DescriptionElement = {

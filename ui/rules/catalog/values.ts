@@ -1,7 +1,9 @@
 // Forms of values that the catalogue's documents share.
+
 import * as v from 'valibot'
 import { isObject, type JsonObject } from '../../lib/json-rules'
 import { boundedText, boundedTextOrBlank } from '../../lib/text-rules'
+import { parseUrl } from '../../lib/url'
 
 export const text = (max: number) => v.custom<string>(boundedText(max))
 export const textOrBlank = (max: number) => v.custom<string>(boundedTextOrBlank(max))
@@ -16,9 +18,6 @@ export const list = <Item extends v.GenericSchema>(item: Item, min: number, max:
   v.pipe(v.array(item), v.minLength(min), v.maxLength(max))
 
 export const isUnique = <Value>(values: Value[]): boolean => new Set(values).size === values.length
-
-export const parseUrl = (address: string, base?: string): URL | undefined =>
-  URL.canParse(address, base) ? new URL(address, base) : undefined
 
 // A fast path: ten thousand URLs are checked at once, and nearly all of them need no parser.
 const plainHttpsAddress = /^https:\/\/[a-z0-9-]+(?:\.[a-z0-9-]+)+\/[\w/.-]*$/

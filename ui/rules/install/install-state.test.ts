@@ -6,7 +6,6 @@ import { makeAddons, makeCards, makeEntry, makeFolder } from '../catalog/testing
 import { contracts, uuid } from '../catalog/testing/documents'
 import { type DiskCheck, diskChecksFromScan, groupIntegrityState, integrityState } from './install-state'
 import {
-  findInstallation,
   indexRegistryEntries,
   installationsForTarget,
   installedCatalogueAddons,
@@ -40,8 +39,6 @@ describe('the registry', () => {
     const registry = indexRegistryEntries([here, there, makeEntry(addon, { installationId: 'web', mode: 'preview' })])
     const idIn = (token?: string) => installationsForTarget(registry, token).get(addon.id)?.installationId
     expect([idIn('token'), idIn('other'), idIn('none'), idIn()]).toEqual(['here', 'there', undefined, 'there'])
-    expect(findInstallation(registry, { addonId: addon.id, targetToken: 'other' })?.installationId).toBe('there')
-    expect(findInstallation(registry, { addonId: addon.id })).toBeUndefined()
   })
 
   test('keeps both installations when a package folder was copied to another simulator, its id with it', async () => {

@@ -2,7 +2,6 @@
 import type { CommunityScanEntry, CommunityScanReport, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { groupBy } from '../../lib/group-by'
-import { compareVersions } from '../../lib/versions'
 import { type CatalogAddon, isUnhydratedCard } from '../catalog/addon'
 import { signedTargetsOf } from '../catalog/simulators'
 import { hasCatalogueUpdate, type InstalledRegistry, rootFolderOf } from './installations'
@@ -83,6 +82,8 @@ const missingFilesText = (files: Files, adoptedOnly: boolean): string => {
 const notYetTracked = ({ missingFiles }: Files): string =>
   missingFiles.length > 0 ? translate(' {0} fichier(s) attendu(s) ne sont pas encore suivis.', missingFiles.length) : ''
 
+const updateVerdict = () => ({ status: 'update', severity: 'warning', label: translate('Mise à jour') }) as const
+
 const repairVerdict = (canRepair: boolean) =>
   ({
     status: 'repair',
@@ -109,18 +110,14 @@ const cardState = (addon: CatalogAddon, entry: NativeRegistryEntry | undefined, 
   if (entry && hasCatalogueUpdate(addon, entry)) {
     return {
       ...files,
-      status: 'update',
-      severity: 'warning',
-      label: translate('Mise à jour'),
+      ...updateVerdict(),
       message: translate('Version installée {0}, catalogue {1}.', entry.version, addon.version),
     }
   }
   if (entry && (needsRepair(entry) || files.missingFiles.length > 0)) {
     return {
       ...files,
-      status: 'repair',
-      severity: 'warning',
-      label: translate('Réparation'),
+      ...repairVerdict(true),
       message: translate(
         'Cette installation nécessite une réparation. Ses fichiers seront vérifiés avant de continuer.',
       ),
@@ -170,12 +167,10 @@ export const integrityState = (
       message: translate('Aucun registre local pour cet addon.'),
     }
   }
-  if (compareVersions(entry.version, addon.version) < 0) {
+  if (hasCatalogueUpdate(addon, entry)) {
     return {
       ...files,
-      status: 'update',
-      severity: 'warning',
-      label: translate('Mise à jour'),
+      ...updateVerdict(),
       message: translate(
         'Version installée {0}, catalogue {1}.{2}',
         entry.version,
@@ -196,13 +191,13 @@ type Target = Pick<SelectedTarget, 'targetToken' | 'simulatorId' | 'logicalTarge
 
 /** Folders of a bundle that the target should hold and no installation has. */
 const missingPackages = (addon: CatalogAddon, entries: readonly NativeRegistryEntry[], target?: Target): string[] => {
-  const isComplete =
+  const isSameTarget =
     entries.length > 0 &&
     target?.targetToken &&
     target.simulatorId &&
     target.logicalTarget?.startsWith(`${target.simulatorId}-`) &&
     entries.every((entry) => entry.targetToken === target.targetToken && entry.simulatorId === target.simulatorId)
-  if (!isComplete) return []
+  if (!isSameTarget) return []
   const signed = addon.package.packageMappings?.filter((mapping) => mapping.target === target.logicalTarget) ?? []
   return without(
     union(signed.map(({ destination }) => destination)),

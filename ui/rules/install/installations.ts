@@ -84,18 +84,6 @@ export const entriesOn = (
 ): NativeRegistryEntry[] =>
   [...registry.values()].filter((entry) => entry.addonId === addonId && entry.targetToken === targetToken)
 
-export const findInstallation = (
-  registry: InstalledRegistry,
-  { addonId, installationId, targetToken }: { addonId?: string; installationId?: string; targetToken?: string },
-): NativeRegistryEntry | undefined => {
-  const entries = [...registry.values()].filter((entry) => !addonId || entry.addonId === addonId)
-  return (
-    (installationId && entries.find((entry) => entry.installationId === installationId)) ||
-    (targetToken && entries.find((entry) => entry.targetToken === targetToken)) ||
-    (entries.length === 1 ? entries[0] : undefined)
-  )
-}
-
 // ---- the registry beside the catalogue ----------------------------------------------------------------------------------------
 
 export const hasCatalogueUpdate = (addon: CatalogAddon, entry: NativeRegistryEntry): boolean =>

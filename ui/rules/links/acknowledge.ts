@@ -1,8 +1,8 @@
 /** Tells the maker's site that its link has arrived. */
 import { translate } from '../../i18n/translate'
-import type { CatalogStatus } from '../catalog/load-catalog'
-import { isVerified } from './link-outcome'
-import { type DeepLinkRequest, resolveAgainstPage } from './parse-link'
+import { resolveAgainstPage } from '../../lib/url'
+import { type CatalogStatus, isVerified } from '../catalog/load-catalog'
+import type { DeepLinkRequest } from './parse-link'
 
 const timeoutMs = 2500
 

@@ -2,27 +2,16 @@
 import type { NativeRegistryEntry } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../catalog/addon'
-import { type CatalogStatus, normalizeCatalogIndexUrl } from '../catalog/load-catalog'
+import { type CatalogStatus, isVerified, normalizeCatalogIndexUrl } from '../catalog/load-catalog'
 import type { InstalledRegistry } from '../install/installations'
 import type { NewOperation } from '../install/operation-record'
-import {
-  type DeepLinkRequest,
-  isDirectInstallLink,
-  maskAcknowledgementUrl,
-  namesAddon,
-  resolveAgainstPage,
-} from './parse-link'
-
-export const isVerified = ({ status, creatorTrustVerified }: CatalogStatus): boolean =>
-  status === 'ready' && creatorTrustVerified
-
-const indexAddress = (url: string) => resolveAgainstPage(normalizeCatalogIndexUrl(url))?.href
+import { type DeepLinkRequest, isDirectInstallLink, maskAcknowledgementUrl, namesAddon } from './parse-link'
 
 /** Whether the link names another catalogue than the one that is shown. */
 export const needsOwnCatalog = ({ catalogUrl, catalogVersion }: DeepLinkRequest, shown: CatalogStatus): boolean =>
   catalogUrl !== undefined &&
   (shown.status !== 'ready' ||
-    indexAddress(catalogUrl) !== indexAddress(shown.url) ||
+    normalizeCatalogIndexUrl(catalogUrl) !== normalizeCatalogIndexUrl(shown.url) ||
     (catalogVersion ?? shown.catalogVersion) !== shown.catalogVersion)
 
 export const resolveDeepLinkAddon = (

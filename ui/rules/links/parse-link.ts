@@ -1,4 +1,5 @@
 /** Links of the scheme talvena-hub:. Any web page can send one, so nothing in them is trusted. */
+import { parseUrl, resolveAgainstPage } from '../../lib/url'
 import { isUuidLower } from '../../lib/uuid'
 
 const actions = ['install', 'update', 'repair', 'uninstall', 'open'] as const
@@ -22,11 +23,6 @@ export type DeepLinkRequest = {
   targetToken?: string
   source?: string
 }
-
-const parseUrl = (text: string, base?: string): URL | undefined =>
-  URL.canParse(text, base) ? new URL(text, base) : undefined
-
-export const resolveAgainstPage = (text: string): URL | undefined => parseUrl(text, globalThis.location?.href)
 
 const toAction = (word: string | undefined) => actions.find((action) => action === word?.toLowerCase())
 const segmentsOf = (url: URL) => url.pathname.split('/').filter(Boolean)
