@@ -6,7 +6,7 @@ import { isNative } from '../../lib/settings'
 import { errorText } from '../../lib/text-rules'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/installations'
-import { displayWindowsPath, simulatorLabel } from '../../rules/install/targets'
+import { displayTargetName, displayWindowsPath, simulatorLabel } from '../../rules/install/targets'
 import { during, mayStart } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { clearNotice, showNotice } from '../../state/navigation'
@@ -44,7 +44,7 @@ const confirmUninstall = (addonName: string, { targetName, targetToken, simulato
   const removes = {
     addonName,
     simulator: simulatorLabel(simulatorId) ?? translate('Simulateur de cette installation'),
-    location: displayWindowsPath(targetName) || translate('Dossier de cette installation'),
+    location: displayTargetName(displayWindowsPath(targetName)) || translate('Dossier de cette installation'),
   }
   const showPath = (detected: readonly CommunityTarget[]) => {
     const folder = detected.find((other) => other.targetToken === targetToken && other.simulatorId === simulatorId)

@@ -652,4 +652,5 @@ export default {
     'The conflicting folder could not be moved to quarantine.',
   installation: 'installation',
   installations: 'installations',
+  'compatibilité 2020': '2020 compatibility',
 } satisfies Record<string, string>

@@ -88,4 +88,5 @@ export default {
     'The requested installation does not exist or the target is ambiguous.',
   'L’état local a changé depuis la création de ce lien. Vérifiez la fiche.':
     'The local state has changed since this link was created. Check the add-on’s details.',
+  'Lien Talvena Hub': 'Talvena Hub link',
 } satisfies Record<string, string>

@@ -1,5 +1,7 @@
 // Community folders as the page names them: by the token that detection handed out, never by a path.
+
 import type { CommunityTarget, NativeRegistryEntry, SelectedTarget, SimulatorId } from '../../bridge/records'
+import { translate } from '../../i18n/translate'
 import { isNative, nativeModeMarker } from '../../lib/settings'
 import { logicalTargets, simulatorIds } from '../catalog/simulators'
 import { simulatorNames } from './words'
@@ -45,6 +47,10 @@ export const simulatorListLabel = (ids: readonly string[]): string =>
     .filter((id) => ids.includes(id))
     .map((id) => simulatorNames[id])
     .join(' / ')
+
+/** The native side names the older Community folder of MSFS 2024 in French. */
+export const displayTargetName = (name: string): string =>
+  name.replace('compatibilité 2020', translate('compatibilité 2020'))
 
 /** Without the extended-length prefix of Windows; any other path is unchanged. */
 export const displayWindowsPath = (path: string): string =>

@@ -126,7 +126,7 @@ const describeDeepLink = ({ request, catalog, isOwnCatalog, publicationFailure }
   return description.filter(Boolean).join(' - ')
 }
 
-const linkName = 'Lien Talvena Hub'
+const linkName = () => translate('Lien Talvena Hub')
 
 const refused = (refusal: string, addon: CatalogAddon | undefined, detail: string): LinkOutcome => ({
   next: 'refuse',
@@ -137,7 +137,7 @@ const refused = (refusal: string, addon: CatalogAddon | undefined, detail: strin
   record: linkRecord('error', {
     prefix: 'link-identity',
     addonId: addon?.id ?? 'link',
-    addonName: addon?.name ?? linkName,
+    addonName: addon?.name ?? linkName(),
     message: translate('Identité du lien refusée'),
     detail,
   }),
@@ -171,7 +171,7 @@ const addonMissing = (
   record: linkRecord('error', {
     prefix: 'link-missing',
     addonId: addonId ?? slug ?? packageName ?? 'link',
-    addonName: linkName,
+    addonName: linkName(),
     message: translate('Addon absent du catalogue'),
     detail,
   }),

@@ -3,7 +3,7 @@ import { addonActionFor, blockedNotice } from '../../actions/install/addon-actio
 import { clearPendingRequest, runPendingInstallRequest } from '../../actions/links/pending-request'
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../../rules/catalog/addon'
-import { simulatorLabel } from '../../rules/install/targets'
+import { displayTargetName, simulatorLabel } from '../../rules/install/targets'
 import { designatedInstallation } from '../../rules/links/link-outcome'
 import { isAddonBusy, useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
@@ -40,7 +40,7 @@ export const PendingInstallPanel = ({ addon }: { addon: CatalogAddon }) => {
         <p>{reason ?? translate('Confirmez pour continuer sur cet ordinateur.')}</p>
         <dl>
           <Fact label="Dossier">
-            {installation?.targetName ?? target?.name ?? translate('Aucun dossier configuré')}
+            {displayTargetName(installation?.targetName ?? target?.name ?? translate('Aucun dossier configuré'))}
           </Fact>
           <Fact label="Simulateur">
             {simulatorLabel(installation?.simulatorId ?? target?.simulatorId) ?? translate('Choix requis')}

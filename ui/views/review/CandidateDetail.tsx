@@ -7,7 +7,7 @@ import type { HubReviewCandidate, SelectedTarget } from '../../bridge/records'
 import { formatTransferBytes } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
 import { operationMessage } from '../../rules/install/progress'
-import { simulatorLabel } from '../../rules/install/targets'
+import { displayTargetName, simulatorLabel } from '../../rules/install/targets'
 import { type CandidateState, primaryScreenshot, statusText } from '../../rules/review/candidates'
 import { redactDiagnosticText } from '../../rules/support/redact'
 import { useMayStart } from '../../state/busy'
@@ -54,7 +54,9 @@ const placeLine = (state: CandidateState, target: SelectedTarget | null): string
   if (state.unverified)
     return state.installedLabel + translate('. Ouvrez cette installation pour retrouver ses actions.')
   if (!state.installed) return state.running ? '' : translate('Choisissez le simulateur à l’étape suivante.')
-  return target ? `${translate('Installation dans ')}${simulatorLabel(target.simulatorId)} · ${target.name}` : ''
+  return target
+    ? `${translate('Installation dans ')}${simulatorLabel(target.simulatorId)} · ${displayTargetName(target.name)}`
+    : ''
 }
 
 const CandidateButtons = ({ candidate, state }: CandidateProps) => {
