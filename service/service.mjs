@@ -105,6 +105,7 @@ export async function startService({ addons = demonstration.length, accountFile 
     const rule = method === 'OPTIONS' ? undefined : switches.take(request)
     const reply = rule ? await switchedAnswer(rule, request, () => ownAnswer(request)) : await ownAnswer(request)
     entry.status = reply.status
+    if (rule?.hold) await switches.untilRemoved(rule)
     entry.bytesSent = await deliver(incoming, response, reply, new Date(clock.now()).toUTCString(), rule)
   }
 

@@ -1,6 +1,7 @@
 // Switches that change how the service answers chosen requests, so that tests can see the Hub cope.
 // README.md lists their members.
 
+import { EventEmitter, once } from 'node:events'
 import { filler, json } from './answers.mjs'
 
 const members = [
@@ -18,6 +19,7 @@ const members = [
   'redirect',
   'ignoreRange',
   'contentLength',
+  'hold',
   'headDelay',
   'chunkSize',
   'chunkDelay',
@@ -29,12 +31,19 @@ const matches = (pattern, text) =>
 
 export function createSwitches() {
   const active = new Map()
+  const removals = new EventEmitter().setMaxListeners(0)
   let lastId = 0
+
+  function remove(id) {
+    removals.emit(id)
+    return active.delete(id)
+  }
 
   return {
     list: () => [...active.values()],
-    remove: (id) => active.delete(id),
-    clear: () => active.clear(),
+    remove,
+    clear: () => [...active.keys()].forEach(remove),
+    untilRemoved: async ({ id }) => active.has(id) && once(removals, id),
 
     add(rule) {
       const unknown = Object.keys(rule).filter((member) => !members.includes(member))

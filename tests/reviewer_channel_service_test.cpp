@@ -107,10 +107,11 @@ TEST_F(ReviewerChannel, TellsWhyThereIsNoList) {
 }
 
 TEST_F(ReviewerChannel, DropsAListThatArrivesAfterTheAccountWasRemoved) {
-  answer_once(list_path, R"("headDelay":1500)");
+  answer_once(list_path, R"("hold":true)");
   auto listed = std::async(std::launch::async, list_outcome);
   ASSERT_TRUE(eventually([&] { return !requests_to(list_path).empty(); }));
   ASSERT_TRUE(remove_local_account());
+  control("DELETE", "/switches");
   EXPECT_EQ(listed.get(), authorization_expired);
 }
 
