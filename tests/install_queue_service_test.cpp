@@ -242,6 +242,27 @@ TEST_F(InstallList, KeepsAnOutcomeUntilTheServiceHasIt) {
   EXPECT_EQ(status_on_site(id), "blocked download_failed");
 }
 
+TEST_F(InstallList, AtTheLimitExpiredClaimsOfRemovedItemsAreDropped) {
+  const auto request = queue_addon();
+  const auto listed = *request.queue_item_id, next = add_to_list(request.package_name);
+  ASSERT_EQ(error_of(claim(listed)), "");
+  auto queue = read_local_queue(stored_account()).value();
+  queue.claims.at(listed).pending_terminal = {"blocked", "download_failed"};
+  change_on_site(listed, "lapse");  // so that its outcome stays unsent
+  for (auto removed = queue.claims.at(listed); queue.claims.size() <= 100;) {
+    removed.item.id = format_uuid(random_uuid());
+    queue.claims[removed.item.id] = removed;
+  }
+  put_file(queue_file, write_record(queue));
+  EXPECT_EQ(error_of(claim(next)), "Too many local claims.");
+  EXPECT_EQ(status_on_site(next), "pending");
+
+  for (auto& [id, held] : queue.claims) held.item.lease_expires_at = "2020-01-01T00:00:00Z";
+  put_file(queue_file, write_record(queue));
+  EXPECT_EQ(error_of(claim(next)), "");
+  EXPECT_THAT(claims(), testing::UnorderedElementsAre(testing::Key(listed), testing::Key(next)));
+}
+
 TEST_F(InstallList, SurvivesEveryInterruptionOfPreferencesClaimAndReport) {
   const auto slug = queue_addon().package_name;
   const auto account = stored_account();
@@ -332,10 +353,11 @@ TEST_F(InstallList, WritesNothingWhenThePcIsPairedAnewDuringAnAnswer) {
   const auto id = *queue_addon().queue_item_id;
   const auto pairing = begin_confirmed_pairing();
   const auto before = read_file(queue_file, 4096).value();
-  change_answers(list_path("/claim"), R"("headDelay":4000)");
+  change_answers(list_path("/claim"), R"("hold":true)");
   auto answer = std::async(std::launch::async, [&] { return claim(id); });
   ASSERT_TRUE(eventually([&] { return status_on_site(id) == "claimed"; }));
   ASSERT_TRUE(poll_hub_pairing(pairing));
+  control("DELETE", "/switches");
   devices.push_back(stored_account().device_id);
   EXPECT_EQ(error_of(answer.get()), authorization_expired);
   EXPECT_EQ(read_file(queue_file, 4096).value(), before);

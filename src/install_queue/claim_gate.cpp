@@ -12,9 +12,8 @@ constexpr std::chrono::seconds lease_margin{5};
 /// Returns the destination that the install is for.
 Result<QueueTarget> check_queue_lease_for_install(const LocalClaim& claim, const QueueClaimCheck& check) {
   const auto& item = claim.item;
-  const auto expiry = parse_rfc3339(item.lease_expires_at.value_or(""));
   if (claim.reconciliation_only || !claim.target_resolved || claim.pending_terminal ||
-      !is_active_queue_status(item.status) || !expiry || *expiry <= now() + lease_margin)
+      !is_active_queue_status(item.status) || !lease_outlasts(item, now() + lease_margin))
     return fail("Queue claim or destination expired.");
   TRY(auto destination, find_claim_destination(claim, check.target_token));
   if (check.addon_id != item.addon_id || check.publication_id != item.publication_id ||

@@ -73,9 +73,14 @@ Result<void> require_simulators_closed(const LocalClaim& claim, const Installed&
 }
 
 /// Counted before the service is asked: a refusal afterwards would strand the granted item.
-Result<void> prune_settled_local_claims(LocalQueue& local) {
+Result<void> prune_settled_local_claims(LocalQueue& local, const std::vector<QueueItem>& listed) {
   std::erase_if(local.claims, [](const auto& entry) {
     return !entry.second.pending_terminal && is_final_queue_status(entry.second.item.status);
+  });
+  if (local.claims.size() <= max_claims) return {};
+  // The claim of an item that was removed on the site never settles. It is dropped only at the limit.
+  std::erase_if(local.claims, [&](const auto& entry) {
+    return std::ranges::count(listed, entry.first, &QueueItem::id) == 0 && !lease_outlasts(entry.second.item, now());
   });
   if (local.claims.size() > max_claims) return fail("Too many local claims.");
   return {};
@@ -170,7 +175,7 @@ Result<QueueItem> claim_hub_install_queue(const std::string& id,
   TRY(const auto installed, get_installed_addons());
   TRY(auto draft, draft_claim(context, refreshed, id, target_tokens, installed));
   TRY(require_simulators_closed(draft.claim, installed));
-  TRY(prune_settled_local_claims(local));
+  TRY(prune_settled_local_claims(local, refreshed.state.items));
   TRY(auto granted, post_queue_claim(context, id));
   TRY(check_queue_publication_identity(draft.claim.item, granted.item));
   if (granted.item.status == "blocked" || granted.item.status == "cancelled") {

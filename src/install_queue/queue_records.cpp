@@ -37,6 +37,11 @@ bool is_returned_to_list(const QueueItem& item) {
   return item.status == "pending" && !item.reason_code && !item.owned_by_device;
 }
 
+bool lease_outlasts(const QueueItem& item, Instant instant) {
+  const auto expiry = parse_rfc3339(item.lease_expires_at.value_or(""));
+  return expiry && *expiry > instant;
+}
+
 Result<void> validate_queue_item(const QueueItem& item) {
   const bool is_valid =
       is_canonical_uuid_text(item.id) && is_canonical_uuid_text(item.addon_id) &&

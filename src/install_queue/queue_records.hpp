@@ -4,6 +4,7 @@
 //
 // These records name the simulators "msfs2020" and "msfs2024"; the rest of the Hub writes them with a hyphen.
 
+#include "base/time.hpp"
 #include "install_queue/requests.hpp"
 
 namespace hub {
@@ -75,6 +76,8 @@ bool is_final_queue_status(std::string_view status);
 bool is_held_by_this_device(const QueueItem& item);
 /// The user has put the item back on the list, so a claim on it is void.
 bool is_returned_to_list(const QueueItem& item);
+/// False too for an item without a readable expiry.
+bool lease_outlasts(const QueueItem& item, Instant instant);
 
 Result<void> validate_queue_item(const QueueItem& item);
 Result<void> check_queue_publication_identity(const QueueItem& held, const QueueItem& other);
