@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "account/device_identity.hpp"
 #include "account/saved_addons.hpp"
 #include "platform/secret_store.hpp"
 #include "support/kill_loop.hpp"
@@ -77,15 +78,37 @@ TEST_F(Account, RevokedElsewhereMustBePairedAgain) {
   EXPECT_EQ(ensure_account_unchanged(first).error().message, authorization_expired);
 }
 
+TEST_F(Account, OnlyAPairingReplacesADeviceKeyThatIsLostForGood) {
+  pair_with_service();
+  const auto key_file = account_folder / "device.key";
+  const std::function<void()> losses[] = {[&] { put_file(account_folder / "device.sealed", "damaged"); },
+                                          [&] { put_file(key_file, ""); }, [&] { fs::remove(key_file); }};
+  for (const auto& lose : losses) {
+    lose();
+    EXPECT_FALSE(get_reviewer_device_public_key());
+    const auto device_id = pair_with_service().device_id;
+    EXPECT_EQ(*control("GET", "/account").find("devices")->find(device_id)->find<std::string>("keyId"),
+              get_reviewer_device_public_key().value().key_id);
+  }
+
+  const auto before = everything_in(account_folder);
+  fs::rename(key_file, profile / "aside");
+  fs::create_symlink(key_file, key_file);  // ELOOP: unreadable even for root, which may pass
+  EXPECT_EQ(begin_hub_pairing({default_account_origin(), "1"}).error().message,
+            "Windows could not open the reviewer device identity.");
+  fs::rename(profile / "aside", key_file);
+  begin_confirmed_pairing();
+  EXPECT_EQ(everything_in(account_folder), before);
+}
+
 TEST_F(Account, ACancelDuringTheTokenRequestStoresNothing) {
   const auto pairing = begin_confirmed_pairing();
   EXPECT_FALSE(cancel_hub_pairing({fmt::format("https://{}", settings::bare_host), pairing.device_code}));
-  change_answers(token_path, R"("headDelay":200)");
-  std::unique_lock completion(account_state_lock());  // however slow the machine, the cancel comes first
+  change_answers(token_path, R"("hold":true)");
   auto polled = std::async(std::launch::async, poll_hub_pairing, pairing);
   EXPECT_TRUE(eventually([] { return !requests_to(token_path).empty(); }));
   EXPECT_TRUE(cancel_hub_pairing(pairing));
-  completion.unlock();
+  control("DELETE", "/switches");
   EXPECT_EQ(polled.get()->status, "expired");
   EXPECT_EQ(*requests_to(token_path).at(0).find<std::uint64_t>("status"), 200u);
   EXPECT_EQ(everything_in(account_folder).size(), 2u) << "only the device key";

@@ -2,12 +2,11 @@
 
 #include "base/text.hpp"
 #include "platform/computer_name.hpp"
-#include "platform/device_key_store.hpp"
 
 namespace hub {
 
-Result<ReviewerDeviceIdentity> get_reviewer_device_public_key() {
-  TRY(const auto der, export_device_public_key());
+Result<ReviewerDeviceIdentity> get_reviewer_device_public_key(LostKey lost) {
+  TRY(const auto der, export_device_public_key(lost));
   return ReviewerDeviceIdentity{sha256_lower_hex(der), encode_base64(der), "ecdsa-p256-sha256"};
 }
 

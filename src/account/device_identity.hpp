@@ -1,9 +1,10 @@
 #pragma once
-// How the service knows this PC: by a name, and by an ECDSA P-256 key that is created at first use and never replaced.
+// How the service knows this PC: by a name, and by an ECDSA P-256 key that is created at first use.
 
 #include <optional>
 
 #include "base/json.hpp"
+#include "platform/device_key_store.hpp"
 
 namespace hub {
 
@@ -12,7 +13,8 @@ struct ReviewerDeviceIdentity {
   std::string public_key_spki;  // the same DER in Base64
   std::string signature_algorithm;
 };
-Result<ReviewerDeviceIdentity> get_reviewer_device_public_key();
+/// Only a pairing may replace a lost key: nothing else tells the service of the new one.
+Result<ReviewerDeviceIdentity> get_reviewer_device_public_key(LostKey lost = LostKey::fail);
 
 /// Signs the document's canonical form. The signature is r and s, 32 bytes each, in base64url.
 Result<std::string> sign_with_reviewer_device_key(const Json& document);

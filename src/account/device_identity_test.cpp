@@ -28,13 +28,13 @@ bool verifies(const std::string& spki, const std::string& signature, std::string
   return good;
 }
 
-TEST(DeviceIdentity, OneKeyIsCreatedSignsCanonicalBytesAndIsNeverReplaced) {
+TEST(DeviceIdentity, OneKeyIsCreatedAndSignsCanonicalBytes) {
   const TemporaryFolder folder;
   const ScopedVariable place("TALVENA_HUB_ACCOUNT_DIR", folder.path().c_str());
   EXPECT_FALSE(sign_with_reviewer_device_key(Json(1.5)));
   EXPECT_TRUE(fs::is_empty(folder.path()));
 
-  auto rival = std::async(std::launch::async, get_reviewer_device_public_key);
+  auto rival = std::async(std::launch::async, get_reviewer_device_public_key, LostKey::replace);
   const auto identity = get_reviewer_device_public_key().value();
   EXPECT_EQ(rival.get()->key_id, identity.key_id);
   const auto spki = decode_base64(identity.public_key_spki).value();
@@ -42,9 +42,6 @@ TEST(DeviceIdentity, OneKeyIsCreatedSignsCanonicalBytesAndIsNeverReplaced) {
   const auto signature = sign_with_reviewer_device_key(*parse_json(R"({"b": 1, "a": 2})")).value();
   ASSERT_EQ(signature.size(), 86u);
   EXPECT_TRUE(verifies(spki, decode_base64url(signature).value(), R"({"a":2,"b":1})"));
-
-  put_file(folder / "device.sealed", "damaged");
-  EXPECT_EQ(get_reviewer_device_public_key().error().message, "Windows could not open the reviewer device identity.");
 }
 
 TEST(DeviceIdentity, LabelsCountCharactersAndOnlyTheGenericOneIsReplaced) {

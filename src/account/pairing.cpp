@@ -122,7 +122,7 @@ Result<DeviceAuthorizationWire> request_device_code(const Url& site, std::string
                                                     std::string_view code_verifier) {
   TRY(const auto device_name, read_computer_name());
   TRY(const auto version, validate_bounded_text_field(hub_version, "Hub version", 64));
-  TRY(const auto key, get_reviewer_device_public_key());
+  TRY(const auto key, get_reviewer_device_public_key(LostKey::replace));
   const Json body = Json::Object{{"codeChallenge", sha256_base64url(code_verifier)},
                                  {"codeChallengeMethod", "S256"},
                                  {"deviceKeyId", key.key_id},

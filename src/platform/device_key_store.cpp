@@ -39,7 +39,7 @@ Result<DeviceKey> create_key(const SecretPlace& place) {
   return key;
 }
 
-Result<DeviceKey> open_or_create_reviewer_device_key() {
+Result<DeviceKey> open_or_create_reviewer_device_key(LostKey lost = LostKey::fail) {
   const auto folder = resolve_hub_account_folder();
   if (!folder) return fail("Windows could not open the reviewer device key store.");
   const SecretPlace place{*folder, "device"};
@@ -47,7 +47,8 @@ Result<DeviceKey> open_or_create_reviewer_device_key() {
   static auto& creation = *new std::mutex;
   const std::lock_guard lock(creation);
   const auto der = read_secret(place, key_name);
-  if (!der && is_not_found(der.error())) return create_key(place);
+  if (!der && (is_not_found(der.error()) || (lost == LostKey::replace && is_secret_invalid(der.error()))))
+    return create_key(place);
   const auto* next = der ? reinterpret_cast<const unsigned char*>(der->data()) : nullptr;
   DeviceKey key(next ? d2i_PrivateKey(EVP_PKEY_EC, nullptr, &next, static_cast<long>(der->size())) : nullptr);
   if (!key) return fail("Windows could not open the reviewer device identity.");
@@ -56,8 +57,8 @@ Result<DeviceKey> open_or_create_reviewer_device_key() {
 
 }  // namespace
 
-Result<std::string> export_device_public_key() {
-  TRY(const auto key, open_or_create_reviewer_device_key());
+Result<std::string> export_device_public_key(LostKey lost) {
+  TRY(const auto key, open_or_create_reviewer_device_key(lost));
   auto der = to_der(i2d_PUBKEY, key);
   if (der.empty()) return fail("Windows could not export the reviewer public key.");
   if (der.size() != public_key_size) return fail("Windows returned an invalid reviewer public key.");

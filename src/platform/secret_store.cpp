@@ -81,21 +81,24 @@ KeyCache& key_cache() {
   return cache;
 }
 
-std::optional<Key> key_from_file(const SecretPlace& place, const std::string& id) {
+/// EBADMSG when the file is absent or holds another key.
+Result<Key> key_from_file(const SecretPlace& place, const std::string& id) {
   const auto file = read_file(place.folder / key_name(place), max_file_size);
-  if (!file || file->size() != id_size + key_size || !file->starts_with(id)) return {};
+  if (!file && !is_not_found(file.error()) && file.error().system_code != EFBIG) return std::unexpected(file.error());
+  if (!file || file->size() != id_size + key_size || !file->starts_with(id)) return system_failure(EBADMSG);
   return Key{id, file->substr(id_size)};
 }
 
 std::optional<Key> key_at_hand(const SecretPlace& place, const std::string& id) {
   const auto key = key_from_file(place, id);
-  return key ? key : key_cache().find(id);
+  return key ? *key : key_cache().find(id);
 }
 
-std::optional<Key> fetch_key(const SecretPlace& place, const std::string& id) {
-  if (auto key = key_at_hand(place, id); key || place.keyring_label.empty()) return key;
+Result<Key> fetch_key(const SecretPlace& place, const std::string& id) {
+  if (place.keyring_label.empty()) return key_from_file(place, id);
+  if (auto key = key_at_hand(place, id)) return *std::move(key);
   const auto bytes = decode_base64(find_keyring_secret(id).value_or(""));
-  if (!bytes || bytes->size() != key_size) return {};
+  if (!bytes || bytes->size() != key_size) return system_failure(ENOKEY);
   return key_cache().keep({id, *bytes});
 }
 
@@ -124,12 +127,11 @@ std::optional<std::string> present_key_id(const SecretPlace& place) {
 
 Result<std::string> read_secret(const SecretPlace& place, std::string_view context) {
   TRY(const auto file, read_sealed(place));
-  const auto key = fetch_key(place, file.substr(0, id_size));
-  if (!key) return system_failure(ENOKEY);
+  TRY(const auto key, fetch_key(place, file.substr(0, id_size)));
   const auto sealed =
       std::string_view(file).substr(id_size + nonce_size, file.size() - id_size - nonce_size - tag_size);
   auto tag = file.substr(file.size() - tag_size);
-  auto secret = run_cipher(decrypt, *key, file.substr(id_size, nonce_size), context, sealed, tag);
+  auto secret = run_cipher(decrypt, key, file.substr(id_size, nonce_size), context, sealed, tag);
   if (!secret) return system_failure(EBADMSG);
   return *std::move(secret);
 }
@@ -154,7 +156,7 @@ Result<void> write_secret(const SecretPlace& place, std::string_view secret, std
 Result<void> remove_secret(const SecretPlace& place) {
   const auto id = present_key_id(place);
   TRY(remove_file_if_present(place.folder / sealed_name(place)));
-  if (id && !key_from_file(place, *id)) remove_keyring_secret(*id);
+  if (id && !place.keyring_label.empty() && !key_from_file(place, *id)) remove_keyring_secret(*id);
   ignore(remove_file(place.folder / key_name(place)), "a key without its secret is harmless");
   return {};
 }

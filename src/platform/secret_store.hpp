@@ -18,8 +18,9 @@ struct SecretPlace {
 
 /// `context` is authenticated, not stored: a secret opens only with the text that it was written with.
 ///
-/// Three kinds of failure: is_not_found() when there is no secret, is_secret_invalid() when its key does not open it,
-/// and any other when it or its key is out of reach, which may pass. Without the file the keyring is not asked.
+/// Three kinds of failure: is_not_found() when there is no secret, is_secret_invalid() when nothing will ever open it,
+/// and any other when it or its key is out of reach, which may pass. A key that may be in the keyring never counts as
+/// lost. Without the file the keyring is not asked.
 Result<std::string> read_secret(const SecretPlace& place, std::string_view context);
 bool is_secret_invalid(const Failure& failure);
 

@@ -27,8 +27,10 @@ TEST(SecretStore, TellsMissingFromInvalidFromUnreachable) {
 
   put_file(file, sealed);
   fs::remove(place.folder / "s.key");
-  const auto without_key = read_secret(place, "mine").error();
-  EXPECT_FALSE(is_not_found(without_key) || is_secret_invalid(without_key));
+  EXPECT_TRUE(is_secret_invalid(read_secret(place, "mine").error()));
+  const ScopedVariable no_keyring("APPDATA", folder.path().c_str());
+  const auto out_of_reach = read_secret({place.folder, "s", "in the keyring"}, "mine").error();
+  EXPECT_FALSE(is_not_found(out_of_reach) || is_secret_invalid(out_of_reach));
   ASSERT_TRUE(write_secret(place, "another", "mine"));
   EXPECT_EQ(read_secret(place, "mine"), "another");
   EXPECT_TRUE(remove_secret(place));
