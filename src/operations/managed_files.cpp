@@ -1,33 +1,18 @@
 #include "operations/managed_files.hpp"
 
 #include <algorithm>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "base/path_rules.hpp"
 #include "operations/managed_folder.hpp"
 #include "operations/quarantine_folder.hpp"
+#include "platform/folder_tree.hpp"
 #include "platform/letter_case.hpp"
 
 namespace hub {
 namespace {
-
-Result<void> collect_files(const fs::path& folder, const std::string& prefix, std::vector<PackageFile>& files) {
-  TRY(const auto entries, list_folder(folder).or_say("Unable to inventory managed folder: "));
-  for (const auto& entry : entries) {
-    auto on_disk = prefix + entry.name;
-    if (entry.kind == EntryKind::other) return fail("Symbolic links are not supported in managed package folders.");
-    if (entry.kind == EntryKind::folder) {
-      TRY(collect_files(folder / entry.name, on_disk + '/', files));
-      continue;
-    }
-    const auto text = utf8_text(on_disk);
-    auto path = normalize_managed_relative_path(text);
-    if (!path) return fail("Unsafe file in managed package folder: {}.", text);
-    files.push_back({*std::move(path), std::move(on_disk)});
-  }
-  return {};
-}
 
 /// From one package folder to another. Files come by path, so that each folder on the way is tested and made once for
 /// all that it holds.
@@ -56,22 +41,24 @@ Result<void> drop_identical_copy(const fs::path& source, const fs::path& destina
   return remove_file(source).or_say("Unable to clear recovered duplicate: ");
 }
 
-Result<void> collect_folders(const fs::path& folder, std::vector<fs::path>& folders) {
-  folders.push_back(folder);
-  TRY(const auto entries, list_folder(folder).or_say("Unable to inspect directory cleanup: "));
-  for (const auto& entry : entries) {
-    if (entry.kind == EntryKind::other) return fail("Refusing to traverse a linked cleanup path.");
-    if (entry.kind == EntryKind::folder) TRY(collect_folders(folder / entry.name, folders));
-  }
-  return {};
+Result<void> remove_if_empty(const fs::path& folder) {
+  TRY(const auto entries, list_folder(folder).or_say("Unable to inspect empty directory: "));
+  return entries.empty() ? remove_empty_folder(folder).or_say("Unable to remove empty directory: ") : Result<void>();
 }
 
 }  // namespace
 
 Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path& package_folder) {
   TRY(require_real_directory(package_folder, "managed package root"));
+  TRY(auto tree, list_tree(package_folder, {.list = "Unable to inventory managed folder: ",
+                                            .other = "Symbolic links are not supported in managed package folders."}));
   std::vector<PackageFile> files;
-  TRY(collect_files(package_folder, "", files));
+  for (auto& on_disk : tree.files) {
+    const auto text = utf8_text(on_disk);
+    auto path = normalize_managed_relative_path(text);
+    if (!path) return fail("Unsafe file in managed package folder: {}.", text);
+    files.push_back({*std::move(path), std::move(on_disk)});
+  }
   std::ranges::sort(files, {}, &PackageFile::path);
   return files;
 }
@@ -148,14 +135,11 @@ Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs:
 Result<void> remove_empty_package_directories(const fs::path& folder) {
   TRY(const auto status, inspect_if_present(folder).or_say("Unable to inspect cleanup path: "));
   if (!status) return {};
-  if (status->kind != EntryKind::folder) return fail("Refusing to traverse a linked cleanup path.");
-  std::vector<fs::path> folders;  // each before those inside it
-  TRY(collect_folders(folder, folders));
-  for (auto inner = folders.rbegin(); inner != folders.rend(); ++inner) {
-    TRY(const auto entries, list_folder(*inner).or_say("Unable to inspect empty directory: "));
-    if (entries.empty()) TRY(remove_empty_folder(*inner).or_say("Unable to remove empty directory: "));
-  }
-  return {};
+  constexpr std::string_view linked = "Refusing to traverse a linked cleanup path.";
+  if (status->kind != EntryKind::folder) return fail("{}", linked);
+  TRY(const auto tree, list_tree(folder, {.list = "Unable to inspect directory cleanup: ", .other = linked}));
+  for (const auto& inner : tree.folders | std::views::reverse) TRY(remove_if_empty(folder / inner));
+  return remove_if_empty(folder);
 }
 
 Result<void> discard_failed_deploy(const fs::path& package_folder, const std::optional<fs::path>& backup,

@@ -6,38 +6,19 @@
 #include "base/path_rules.hpp"
 #include "base/uuid.hpp"
 #include "operations/managed_files.hpp"
+#include "platform/folder_tree.hpp"
 #include "platform/jobs.hpp"
 
 namespace hub {
 namespace {
 
-/// Paths inside the folder, as spelled on disk.
-struct Tree {
-  std::vector<fs::path> folders{""};  // each before those inside it
-  std::vector<fs::path> files;
-};
-
-/// `subject` names the work in the messages.
-Result<Tree> list_tree(const fs::path& root, std::string_view subject, std::string_view not_a_folder) {
-  TRY(const auto status, inspect(root).or_say(fmt::format("Unable to inspect reviewer {}: ", subject)));
-  if (status.kind != EntryKind::folder) return fail("{}", not_a_folder);
-  Tree tree;
-  for (std::size_t i = 0; i < tree.folders.size(); ++i) {
-    const auto folder = tree.folders[i];
-    TRY(const auto entries,
-        list_folder(root / folder).or_say(fmt::format("Unable to enumerate reviewer {}: ", subject)));
-    for (const auto& entry : entries) {
-      if (entry.kind == EntryKind::other) return fail("Reviewer {} refuses links and reparse points.", subject);
-      (entry.kind == EntryKind::folder ? tree.folders : tree.files).push_back(folder / entry.name);
-    }
-  }
-  return tree;
-}
-
 /// Appends the folder's files, with `prefix` before each path.
 Result<void> inventory_reviewer_package_folder(const fs::path& folder, const std::string& prefix,
                                                ReviewerInventory& inventory) {
-  TRY(const auto tree, list_tree(folder, "inventory", "Reviewer inventory contains an unsupported directory entry."));
+  TRY(const auto status, inspect(folder).or_say("Unable to inspect reviewer inventory: "));
+  if (status.kind != EntryKind::folder) return fail("Reviewer inventory contains an unsupported directory entry.");
+  TRY(const auto tree, list_tree(folder, {.list = "Unable to enumerate reviewer inventory: ",
+                                          .other = "Reviewer inventory refuses links and reparse points."}));
   const auto first = inventory.size();
   inventory.resize(first + tree.files.size());
   return on_all_cores(tree.files.size(), [&](std::size_t i) -> Result<void> {
@@ -103,10 +84,13 @@ Result<void> check_reviewer_baseline_snapshot(const fs::path& folder, const Revi
 }
 
 Result<void> copy_package_to_reviewer_baseline(const fs::path& source, const fs::path& destination, CopyMode mode) {
-  TRY(const auto tree, list_tree(source, "baseline", "Reviewer baseline refuses links and reparse points."));
-  for (const auto& folder : tree.folders)
-    TRY(create_folders(folder.empty() ? destination : destination / folder)
-            .or_say("Unable to create reviewer baseline directory: "));
+  constexpr std::string_view linked = "Reviewer baseline refuses links and reparse points.",
+                             unable_to_create = "Unable to create reviewer baseline directory: ";
+  TRY(const auto status, inspect(source).or_say("Unable to inspect reviewer baseline: "));
+  if (status.kind != EntryKind::folder) return fail("{}", linked);
+  TRY(const auto tree, list_tree(source, {.list = "Unable to enumerate reviewer baseline: ", .other = linked}));
+  TRY(create_folders(destination).or_say(unable_to_create));
+  for (const auto& folder : tree.folders) TRY(create_folders(destination / folder).or_say(unable_to_create));
   return on_all_cores(tree.files.size(), [&](std::size_t i) -> Result<void> {
     const auto from = source / tree.files[i], to = destination / tree.files[i];
     if (mode == CopyMode::link_if_possible && link_file(from, to)) return {};

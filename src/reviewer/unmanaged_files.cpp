@@ -15,12 +15,6 @@ Result<fs::path> reviewer_quarantine_folder(const fs::path& parent, const std::s
   return parent / ".talvena-review-quarantine" / id;
 }
 
-Result<void> remove_folder_if_empty(const fs::path& folder) {
-  if (!is_present(folder)) return {};
-  TRY(const auto entries, list_folder(folder));
-  return entries.empty() ? remove_empty_folder(folder) : Result<void>();
-}
-
 }  // namespace
 
 Result<void> stage_unmanaged_marker(const fs::path& package_folder) {
@@ -37,7 +31,10 @@ Result<void> take_back_unmanaged_marker(const fs::path& package_folder) {
 }
 
 Result<void> clear_empty_reviewer_package_folder(const fs::path& folder) {
-  return remove_folder_if_empty(folder).or_say("Unable to clear empty reviewer package folder: ");
+  if (!is_present(folder)) return {};
+  TRY(const auto entries, list_folder(folder).or_say("Unable to inspect reviewer package folder: "));
+  if (!entries.empty()) return {};
+  return remove_empty_folder(folder).or_say("Unable to clear empty reviewer package folder: ");
 }
 
 bool bundle_package_folder_present(const fs::path& community, const std::vector<std::string>& package_names) {
@@ -76,7 +73,7 @@ Result<void> clear_reviewer_quarantine(const fs::path& community, const std::str
   for (const auto& parent : {community.parent_path(), community}) {
     TRY(const auto quarantine, reviewer_quarantine_folder(parent, candidate_id));
     TRY(remove_tree(quarantine));
-    TRY(remove_folder_if_empty(quarantine.parent_path()));
+    TRY(clear_empty_reviewer_package_folder(quarantine.parent_path()));
   }
   return {};
 }
