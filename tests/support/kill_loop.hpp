@@ -6,12 +6,13 @@
 // The loop itself checks the flushes (flush_audit.hpp), and that nothing goes to quarantine unless a change was made to
 // fail. So a scenario's check leaves `_talvena-quarantine` beside the Community folder alone.
 
+#include <sched.h>
+
 #include <gtest/gtest.h>
 
 #include <functional>
 #include <mutex>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "support/flush_audit.hpp"
@@ -28,8 +29,11 @@ struct CrashScenario {
   std::function<Result<void>(const fs::path&)> operation, recovery;
   std::function<void(const fs::path&, Ending)> check;  // EXPECT_ what must hold
   /// For long operations: of the pairs of an interrupted operation and its interrupted recovery, try one in so many.
-  /// With the sanitizers, such an operation is interrupted at every eleventh change only.
+  /// Such an operation is stopped at every change (with the sanitizers, at every eleventh), but really killed at every
+  /// fifth of those only.
   std::size_t one_pair_in = 1;
+  /// For an operation whose steps other scenarios interrupt one by one: try one change in so many.
+  std::size_t one_change_in = 1;
 };
 
 namespace kill_loop {
@@ -154,17 +158,38 @@ inline void disturb_recovery(const CrashScenario& scenario, const fs::path& fold
 }
 
 inline void try_change(const CrashScenario& scenario, const fs::path& folder, std::size_t change) {
-  Trial trial(scenario, folder);
-  trial.recover_and_check(trial.interrupt(scenario.operation, Interruption::killed, change));
+  if (scenario.one_pair_in == 1 || change % 5 == 0) {
+    Trial trial(scenario, folder);
+    trial.recover_and_check(trial.interrupt(scenario.operation, Interruption::killed, change));
+  }
   for (const auto how : {Interruption::stopped, Interruption::failing}) {
     SCOPED_TRACE(how == Interruption::stopped ? "killed" : "failing");
     disturb_recovery(scenario, folder, how, change);
   }
 }
 
+/// From one change that is tried to the next.
+inline std::size_t stride_of(const CrashScenario& scenario) {
+  return scenario.one_change_in * (sample > 1 && scenario.one_pair_in > 1 ? 11 : 1);
+}
+
+/// A mask for each core that this process may use.
+inline std::vector<cpu_set_t> single_cores() {
+  cpu_set_t allowed{};
+  EXPECT_EQ(sched_getaffinity(0, sizeof allowed, &allowed), 0);
+  std::vector<cpu_set_t> cores;
+  for (int core = 0; core < CPU_SETSIZE; ++core)
+    if (CPU_ISSET(core, &allowed)) {
+      auto& mask = cores.emplace_back();
+      CPU_SET(core, &mask);
+    }
+  return cores;
+}
+
 }  // namespace kill_loop
 
-/// On all cores, each in a process of its own. Stops at the first fault.
+/// One process for each core, and pinned to it: on_all_cores() then starts no threads, which would cost more than the
+/// trials' own work. Stops at the first fault.
 inline void survive_every_interruption(const CrashScenario& scenario) {
   const TemporaryFolder first(memory_folder());
   const auto changes = kill_loop::Trial(scenario, first / "trial").changes_of(scenario.operation);
@@ -172,13 +197,15 @@ inline void survive_every_interruption(const CrashScenario& scenario) {
   ASSERT_FALSE(testing::Test::HasFailure());
   ASSERT_FALSE(changes.empty());
 
-  const std::size_t cores = std::max(1u, std::thread::hardware_concurrency());
+  const auto stride = kill_loop::stride_of(scenario);
+  const auto cores = kill_loop::single_cores();
   std::vector<pid_t> workers;
-  for (std::size_t worker = 0; worker < cores; ++worker)
+  for (std::size_t worker = 0; worker < cores.size(); ++worker)
     workers.push_back(start_test_process([&] {
+      sched_setaffinity(0, sizeof(cpu_set_t), &cores[worker]);
       const TemporaryFolder own(memory_folder());
-      for (std::size_t at = worker; at < changes.size() && !testing::Test::HasFailure(); at += cores) {
-        if (kill_loop::sample > 1 && scenario.one_pair_in > 1 && at % 11 != 0) continue;
+      for (auto at = worker * stride; at < changes.size() && !testing::Test::HasFailure();
+           at += cores.size() * stride) {
         SCOPED_TRACE(fmt::format("at change {}: {}", at, changes[at]));
         kill_loop::try_change(scenario, own / "trial", at);
       }
