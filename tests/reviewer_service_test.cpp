@@ -3,17 +3,11 @@
 #include <gmock/gmock.h>
 
 #include "base/uuid.hpp"
-#include "candidates/candidate_store.hpp"
 #include "library/requests.hpp"
 #include "operations/managed_files.hpp"
-#include "platform/user_folders.hpp"
-#include "registry/registry_file.hpp"
-#include "reviewer/requests.hpp"
-#include "reviewer/simulator_evidence.hpp"
-#include "reviewer/test_answer.hpp"
-#include "support/catalog_install.hpp"
 #include "support/installed_examples.hpp"
 #include "support/paired_account.hpp"
+#include "support/review_examples.hpp"
 
 namespace hub {
 namespace {
@@ -22,7 +16,6 @@ using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::SizeIs;
-using Files = std::map<std::string, std::string>;
 
 constexpr auto held_by_test = "appartient à une session du canal privé";
 constexpr auto no_flight = "Launch and then fully close Microsoft Flight Simulator after preparing this candidate.";
@@ -126,16 +119,7 @@ class ReviewerTest : public testing::Test {
   ReviewerCandidateTestState state() const { return read_compatible_reviewer_state(id).value(); }
   std::string receipt_path() const { return account_api(fmt::format("reviewer-candidates/{}/receipt", id)); }
 
-  /// Every byte in and beside Community, the registry's records and the manuals.
-  Files picture() const {
-    auto files = everything_in(simulator.community.parent_path());
-    for (auto registry = read_native_registry().value(); const auto& entry : registry.document.entries)
-      files["record " + entry.package_name] = write_record(entry);
-    if (const auto manuals = documentation_root_folder().value(); is_present(manuals))
-      for (const auto& [path, content] : everything_in(manuals))
-        if (!path.starts_with('.') && content != "(folder)") files["manual " + path] = content;
-    return files;
-  }
+  Files picture() const { return picture_of(simulator.community); }
 
   void expect_test_ended() const {
     for (const auto* folder : {".reviewer", ".reviewer-state"})

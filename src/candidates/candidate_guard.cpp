@@ -29,8 +29,7 @@ Result<std::optional<ReviewerCandidateTestState>> read_state(const fs::path& fil
   const auto status = inspect(file);
   if (!status && is_not_found(status.error())) return std::nullopt;
   const auto candidate_id = file.stem().string();
-  const auto id = parse_uuid(candidate_id);
-  if (!status || status->kind != EntryKind::file || !id || format_uuid(*id) != candidate_id) return unusable();
+  if (!status || status->kind != EntryKind::file || !is_canonical_uuid_text(candidate_id)) return unusable();
   TRY(auto state, require_compatible_reviewer_state(file, candidate_id));
   if (state && !is_consistent_reviewer_state(*state)) return unusable();
   return state;

@@ -32,6 +32,11 @@ Result<void> require_real_directory(const fs::path& folder, std::string_view lab
   return {};
 }
 
+bool is_mount_point(const fs::path& folder) {
+  const auto here = inspect(folder), above = inspect(folder.parent_path());
+  return here && above && here->device != above->device;
+}
+
 Result<void> create_managed_directory(const fs::path& root, const fs::path& target) {
   TRY(require_real_directory(root, "managed root"));
   const auto levels = below(root, target);

@@ -14,6 +14,9 @@ namespace hub {
 /// The label names the folder in the messages.
 Result<void> require_real_directory(const fs::path& folder, std::string_view label);
 
+/// By st_dev, so a bind mount within one file system is none.
+bool is_mount_point(const fs::path& folder);
+
 /// Creates what is missing of `target` below `root`, level by level.
 Result<void> create_managed_directory(const fs::path& root, const fs::path& target);
 

@@ -7,12 +7,6 @@
 namespace hub {
 namespace {
 
-/// A mount point: rename() to its parent would fail with EXDEV.
-bool is_root_of_disk(const fs::path& folder) {
-  const auto here = inspect(folder), above = inspect(folder.parent_path());
-  return here && above && here->device != above->device;
-}
-
 /// EXDEV: a bind mount has its parent's device number, but no rename leaves it.
 bool is_unusable_place(const Failure& failure) {
   const int code = failure.system_code;
@@ -36,7 +30,7 @@ Result<fs::path> move_to_quarantine_in(const fs::path& parent, const fs::path& f
 
 Result<fs::path> try_quarantine_parents(const fs::path& community_folder,
                                         const std::function<Result<fs::path>(const fs::path&)>& move_below) {
-  if (!is_root_of_disk(community_folder)) {
+  if (!is_mount_point(community_folder)) {
     auto place = move_below(community_folder.parent_path());
     if (place || !is_unusable_place(place.error())) return place;
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/limits.hpp"
 #include "base/path_rules.hpp"
 #include "candidates/candidate_store.hpp"
 #include "operations/managed_folder.hpp"
@@ -19,6 +20,11 @@ std::vector<std::string> names_of(const ReviewerBaselines& baselines) {
   std::vector<std::string> names;
   for (const auto& baseline : baselines) names.push_back(baseline.package_name);
   return names;
+}
+
+Result<fs::path> mount_point_file(const ReviewerCandidateTestState& state) {
+  TRY(const auto recovery_files, reviewer_recovery_files_folder(state.candidate_id));
+  return recovery_files / "mount-point";
 }
 
 // ---- manuals: the installers delete those of the version that the candidate replaces -------------------------------
@@ -118,6 +124,22 @@ Result<void> capture_reviewer_baselines(const ReviewerCandidateTestState& state,
   return flush_volume(states).or_say("Unable to flush reviewer snapshots: ");
 }
 
+Result<void> note_community_mount_point(const ReviewerCandidateTestState& state) {
+  fs::path mount_point = state.target_path;
+  while (mount_point.has_relative_path() && !is_mount_point(mount_point)) mount_point = mount_point.parent_path();
+  if (!mount_point.has_relative_path()) return {};
+  TRY(const auto file, mount_point_file(state));
+  TRY(create_folders(file.parent_path()).or_say("Unable to create reviewer snapshot folder: "));
+  return publish_file(file.parent_path(), file.filename().native(), mount_point.native(), {});
+}
+
+Result<void> require_community_mounted(const ReviewerCandidateTestState& state) {
+  TRY(const auto file, mount_point_file(state));
+  const auto mount_point = read_file(file, 4 * limits::kib);
+  if (!mount_point || is_mount_point(*mount_point)) return {};
+  return fail("Unable to recover Community target: its disk is not mounted. Connect the disk, then try again.");
+}
+
 Result<void> require_sound_reviewer_state(const ReviewerCandidateTestState& state) {
   auto names = held_package_names(state);
   if (state.repair_recovery)
@@ -129,7 +151,8 @@ Result<void> require_sound_reviewer_state(const ReviewerCandidateTestState& stat
 
 Result<BundleOperation> settle_installers(const ReviewerCandidateTestState& state, const std::string& operation_id) {
   TRY(require_sound_reviewer_state(state));
-  // The last level only: with its parents, the restore would fill the mount point of an absent disk.
+  TRY(require_community_mounted(state));
+  // The last level only: a missing parent means that the folder has moved.
   if (!is_present(state.target_path))
     TRY(create_folder(state.target_path).or_say("Unable to recover Community target: "));
   TRY(require_real_directory(state.target_path, "Community target"));

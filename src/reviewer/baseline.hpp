@@ -16,6 +16,11 @@ const NativeRegistryEntry* find_registry_entry_for_package(const std::vector<Nat
 /// Makes and checks the snapshots that the baselines name. They are on disk before this returns.
 Result<void> capture_reviewer_baselines(const ReviewerCandidateTestState& state, const ReviewerBaselines& baselines);
 
+/// Records where Community's disk is mounted. An unmounted disk leaves a folder that looks like an emptied Community,
+/// and a test that ended there would delete its snapshots while the candidate stays on the disk.
+Result<void> note_community_mount_point(const ReviewerCandidateTestState& state);
+Result<void> require_community_mounted(const ReviewerCandidateTestState& state);
+
 /// Refuses a state whose folder or package names could lead a deletion astray.
 Result<void> require_sound_reviewer_state(const ReviewerCandidateTestState& state);
 

@@ -104,6 +104,7 @@ Result<ReviewerTestResult> capture_baseline_and_install_candidate(const Reviewer
   TRY(const auto candidate, fetch_private_candidate_package(phase));
   TRY(auto state, describe_new_run(phase, candidate));
   TRY(record_reviewer_checkpoint(state, "baseline-capture-intent"));
+  TRY(note_community_mount_point(state));
   TRY(capture_reviewer_baselines(state, state.baseline_packages));
   TRY(record_reviewer_checkpoint(state, "baseline-captured"));
 

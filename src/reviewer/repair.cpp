@@ -30,7 +30,8 @@ Result<ReviewerRepairRecovery> describe_installation(const ReviewerCandidateTest
 }
 
 Result<void> run_manual_reviewer_repair(const ReviewerPhase& phase, ReviewerCandidateTestState& state) {
-  TRY(const auto records, check_candidate_matches_local_state(state));
+  TRY(const auto records, read_candidate_records(state));
+  TRY(check_candidate_matches_local_state(state, records));
   TRY(const auto candidate, fetch_private_candidate_package(phase));
   if (candidate.contract.root_folder != state.package_name ||
       !std::ranges::is_permutation(candidate.package_names, candidate_package_names(state)))

@@ -127,15 +127,17 @@ Result<void> check_managed_inventory_form(const State& state) {
   return {};
 }
 
-Result<std::vector<NativeRegistryEntry>> check_candidate_matches_local_state(const State& state) {
-  const auto names = candidate_package_names(state);
-  TRY(auto records, capture_bundle_registry_baseline(names, state.target_path));
-  for (const auto& name : names) {
+Result<std::vector<NativeRegistryEntry>> read_candidate_records(const State& state) {
+  return capture_bundle_registry_baseline(candidate_package_names(state), state.target_path);
+}
+
+Result<void> check_candidate_matches_local_state(const State& state, const std::vector<NativeRegistryEntry>& records) {
+  for (const auto& name : candidate_package_names(state)) {
     TRY(check_install_manifest(state, name));
     const auto* const entry = find_registry_entry_for_package(records, name);
     if (!entry || !is_record_of(state, *entry)) return protected_state_mismatch();
   }
-  return records;
+  return {};
 }
 
 Result<ReviewerResumeState> compute_reviewer_resume_state(const State& state, const SelectedCommunityFolder& target,
@@ -143,9 +145,9 @@ Result<ReviewerResumeState> compute_reviewer_resume_state(const State& state, co
   if (!is_candidate_registered(state) || !is_installed_in(state, target, target_token) || !is_well_formed(state))
     return protected_state_mismatch();
   TRY(check_managed_inventory_form(state));
-  const auto records = check_candidate_matches_local_state(state);
-  if (!records) return protected_state_mismatch();
-  TRY(const bool marked, do_records_need_repair(state, *records));
+  TRY(const auto records, read_candidate_records(state));
+  if (!check_candidate_matches_local_state(state, records)) return protected_state_mismatch();
+  TRY(const bool marked, do_records_need_repair(state, records));
   TRY(const bool damaged, scan_reviewer_managed_files_for_repair(state));
   const bool repair_needed = marked || damaged;
   return ReviewerResumeState{.candidate_id = state.candidate_id,

@@ -20,8 +20,10 @@ bool is_installed_in(const ReviewerCandidateTestState& state, const SelectedComm
 /// It is not empty, and names only files inside the candidate's packages, each once.
 Result<void> check_managed_inventory_form(const ReviewerCandidateTestState& state);
 
-/// The install manifests and the registry's records are the candidate's. Answers those records.
-Result<std::vector<NativeRegistryEntry>> check_candidate_matches_local_state(const ReviewerCandidateTestState& state);
+Result<std::vector<NativeRegistryEntry>> read_candidate_records(const ReviewerCandidateTestState& state);
+/// The install manifests and these records are the candidate's.
+Result<void> check_candidate_matches_local_state(const ReviewerCandidateTestState& state,
+                                                 const std::vector<NativeRegistryEntry>& records);
 
 /// For a registered candidate; also hashes all its files.
 Result<ReviewerResumeState> compute_reviewer_resume_state(const ReviewerCandidateTestState& state,

@@ -40,7 +40,8 @@ Result<void> remove_managed_files(ReviewerCandidateTestState& state) {
   TRY(check_managed_inventory_form(state));
   TRY(const bool absent, candidate_managed_files_absent(state));
   if (absent) return {};
-  TRY(check_candidate_matches_local_state(state));
+  TRY(const auto records, read_candidate_records(state));
+  TRY(check_candidate_matches_local_state(state, records));
   TRY(const bool is_bundle, is_installed_as_bundle(state));
   TRY(record_reviewer_checkpoint(state, "manual-uninstall-intent"));
   TRY(require_simulator_closed(state.target_simulator_id));
@@ -53,13 +54,13 @@ Result<void> remove_managed_files(ReviewerCandidateTestState& state) {
 
 /// Those that no uninstaller removed: it was interrupted, or the files had been deleted by hand.
 Result<void> remove_remaining_records(const ReviewerCandidateTestState& state) {
-  const auto names = candidate_package_names(state), ids = candidate_installation_ids(state);
-  TRY(const auto records, capture_bundle_registry_baseline(names, state.target_path));
+  const auto ids = candidate_installation_ids(state);
+  TRY(const auto records, read_candidate_records(state));
   for (const auto& entry : records)
     if (entry.addon_id != state.addon_id || std::ranges::find(ids, entry.installation_id) == ids.end())
       return protected_state_mismatch();
   if (records.empty()) return {};
-  TRY(remove_native_registry_entries_for_packages(names, state.target_path));
+  TRY(remove_native_registry_entries_for_packages(candidate_package_names(state), state.target_path));
   ignore(remove_unreferenced_documentation(), "what stays is removed another time");
   return {};
 }
@@ -84,6 +85,7 @@ Result<void> run_manual_reviewer_uninstall(ReviewerCandidateTestState& state) {
     return fail("A pending validation or recovery must be completed before uninstalling this candidate.");
   TRY(require_simulator_closed(state.target_simulator_id));
   TRY(require_sound_reviewer_state(state));
+  TRY(require_community_mounted(state));
   if (!is_present(state.target_path)) return protected_state_mismatch();
   TRY(require_real_directory(state.target_path, "Community target"));
   if (resumes) TRY(settle_installers(state, "reviewer-uninstall-recovery"));
