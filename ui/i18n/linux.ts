@@ -42,6 +42,11 @@ const linuxTexts = new Map<string, Record<Language, string>>(
       fr: 'La clé de cet appareil est illisible.',
       en: 'The key of this device cannot be read.',
     },
+    'Impossible de protéger ce document avant son ouverture. Utilisez un dossier Documentation sur un disque NTFS accessible en écriture.':
+      {
+        fr: 'Impossible de protéger ce document avant son ouverture. Le dossier Documentation doit être sur un disque accessible en écriture qui accepte les attributs étendus, comme ext4 ou Btrfs.',
+        en: 'This document could not be protected before opening. The Documentation folder must be on a writable disk that supports extended attributes, such as ext4 or Btrfs.',
+      },
     'État Windows': { fr: 'État du système', en: 'System status' },
     'Une application Talvena pour Windows.': {
       fr: 'Une application Talvena pour Linux.',
