@@ -313,22 +313,23 @@ TEST_F(Catalog, RefreshesBeforeAnInstall) {
   EXPECT_EQ(refresh_signed_catalog_before_install(query).error().message, "This Creator publication has been revoked.");
 }
 
-TEST_F(Catalog, ASlowOldAnswerSpoilsNothing) {
-  ASSERT_TRUE(load_compact_catalog_index(index_address));
+TEST_F(Catalog, AnOldResponseYieldsTheLastIndexUnlessANewerOneWasAccepted) {
+  const auto old_index = document(index_path);
   control("PUT", "/catalog/index");
+  const auto last = load_compact_catalog_index(index_address).value();
   control("POST", "/switches",
-          fmt::format(R"({{"path": "{}", "text": {}, "headDelay": 1000, "times": 1}})", index_path,
-                      in_quotes(document(index_path))));
-  std::optional<Result<CreatorCatalogResponse>> slow;
-  std::jthread slower([&] { slow = load_compact_catalog_index(index_address); });
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+          fmt::format(R"({{"host": "{}", "path": "{}", "text": {}}})", settings::api_host, index_path,
+                      in_quotes(old_index)));
+  EXPECT_EQ(load_compact_catalog_index(index_address).value().trust.trust_id, last.trust.trust_id);
+
   control("PUT", "/catalog/index");
-  const auto newest = load_compact_catalog_index(index_address).value();
-  slower.join();
-  EXPECT_EQ(slow->value().trust.trust_id, newest.trust.trust_id);
+  ASSERT_TRUE(load_compact_catalog_index(fmt::format("https://{}{}", settings::web_host, index_path)));
+  const auto refused = load_compact_catalog_index(index_address);
+  ASSERT_FALSE(refused);
+  EXPECT_TRUE(refused.error().message.starts_with("Catalog trust sequence went back"));
 }
 
-TEST_F(Catalog, OldAndNewAnswersMayArriveTogether) {
+TEST_F(Catalog, OldAndNewResponsesMayArriveTogether) {
   for (int i = 0; i < 15; ++i) {
     ASSERT_TRUE(load_compact_catalog_index(index_address));
     const auto before = document(index_path);

@@ -77,7 +77,7 @@ struct ServiceRefusal {
 BOOST_DESCRIBE_STRUCT(ServiceRefusal, (), (error, message))
 
 /// The service explicitly says that it has no catalogue yet.
-bool says_not_committed(HttpResponse& response) {
+bool is_not_committed_response(HttpResponse& response) {
   const auto type = response.header("Content-Type").value_or("");
   if (response.status() != 503 || ascii_lower(trim_white_space(type.substr(0, type.find(';')))) != "application/json")
     return false;
@@ -104,7 +104,7 @@ Result<FetchedDocument> fetch_creator_document(const Url& url, std::size_t max_s
   if (!response) return unable_to_fetch(response.error());
   if (response->status() == 304) return FetchedDocument{.not_modified = true};
   if (response->status() != 200) {
-    if (says_not_committed(*response)) return fail("creator_catalog_not_committed");
+    if (is_not_committed_response(*response)) return fail("creator_catalog_not_committed");
     return fail("Creator document service returned HTTP {}.", response->status());
   }
   auto body = response->read_all(max_size);
@@ -128,8 +128,8 @@ Result<CatalogTrustProof> accept_index(const std::string& address, std::shared_p
   return record_catalog_trust(address, std::move(index));
 }
 
-/// Whether a slower request or a lagging server has brought an index from before the one that still serves.
-bool is_outrun(const CompactIndex& index, const LoadedIndex& last) {
+/// Whether a slow request or a lagging server returned an older index than the last one, which is still fresh.
+bool is_superseded(const CompactIndex& index, const LoadedIndex& last) {
   if (index.catalog_id != last.index->catalog_id || index.sequence >= last.index->sequence) return false;
   const auto record = find_catalog_trust(last.answer.trust.trust_id);
   return record && record->is_fresh(CatalogTrustRecord::Clock::now());
@@ -159,7 +159,7 @@ Result<FetchedPublication> fetch_indexed_publication(const std::string& trust_id
   return FetchedPublication{std::move(fetched.body), std::move(publication)};
 }
 
-/// From memory when that very envelope was verified before.
+/// From memory if the same envelope was verified before.
 Result<std::shared_ptr<const VerifiedPublication>> verified_publication(const CatalogTrustRecord& record,
                                                                         const CompactPublicationDescriptor& descriptor,
                                                                         std::stop_token cancelled = {}) {
@@ -186,7 +186,11 @@ Result<std::shared_ptr<const LoadedIndex>> load_index(const std::string& address
     loaded->answer = {.catalog_json = std::move(fetched.body), .catalog_url = address};
   }
   const std::lock_guard accepting(client_state().accepting);
-  if (auto last = last_index_of(address); last && is_outrun(*loaded->index, *last)) return last;
+  if (auto last = last_index_of(address); last && is_superseded(*loaded->index, *last)) {
+    // Another host or process may have accepted a newer index since. An old response must not bypass that.
+    TRY(accept_catalog_sequence(last->index->catalog_id, last->index->sequence, last->index->signed_payload_sha256));
+    return last;
+  }
   TRY(loaded->answer.trust, accept_index(address, loaded->index));
   remember(loaded);
   return loaded;
@@ -194,8 +198,8 @@ Result<std::shared_ptr<const LoadedIndex>> load_index(const std::string& address
 
 }  // namespace
 
-Result<CreatorCatalogResponse> load_compact_catalog_index(const std::string& address, std::string_view label) {
-  TRY(const auto loaded, load_index(address, label));
+Result<CreatorCatalogResponse> load_compact_catalog_index(const std::string& address) {
+  TRY(const auto loaded, load_index(address, index_label));
   return loaded->answer;
 }
 
@@ -223,7 +227,7 @@ Result<RefreshedInstall> refresh_signed_catalog_before_install(CatalogInstallQue
   TRY(const auto descriptor, record.index->find_installable(query.addon_id, query.version,
                                                             "Addon is not installable in the refreshed catalog."));
   TRY(const auto publication, verified_publication(record, *descriptor, cancelled).or_say(unable));
-  record.publications = {publication};  // the store may have dropped it again for others
+  record.publications = {publication};  // the store may already have evicted it
   TRY(auto authorization, authorize_catalog_install(record, query, CatalogTrustRecord::Clock::now()));
   return RefreshedInstall{std::move(query.catalog_trust_id), publication->public_url, std::move(authorization)};
 }

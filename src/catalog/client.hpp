@@ -10,7 +10,7 @@ namespace hub {
 
 struct CreatorCatalogResponse {
   std::string catalog_json;  // byte for byte as received: the page compares its digest
-  std::string catalog_url;   // as asked for
+  std::string catalog_url;   // as requested
   CatalogTrustProof trust;
 };
 BOOST_DESCRIBE_STRUCT(CreatorCatalogResponse, (), (catalog_json, catalog_url, trust))
@@ -26,10 +26,9 @@ inline constexpr std::string_view retired_access =
     "L’ancien accès au catalogue a été retiré. Actualisez le catalogue du Hub.";
 
 /// Loads the index with a conditional GET (If-None-Match).
-Result<CreatorCatalogResponse> load_compact_catalog_index(const std::string& address,
-                                                          std::string_view label = "compact Creator catalog");
+Result<CreatorCatalogResponse> load_compact_catalog_index(const std::string& address);
 
-/// Loads the index behind an earlier trust id anew, then the publication that it lists.
+/// Reloads the index of an earlier trust id, then loads the publication that it lists.
 Result<CreatorPublicationResponse> load_creator_publication(const std::string& trust_id,
                                                             const std::string& publication_id);
 
@@ -41,12 +40,12 @@ struct RefreshedInstall {
   SignedInstallAuthorization authorization;
 };
 
-/// The install gate over the catalogue as it is now. The answer's trust id and address take the place of the query's.
-/// `cancelled` ends its requests at once, as failed ones.
+/// Reloads the catalogue, then runs the install gate. The result's trust id and URL replace the query's.
+/// `cancelled` aborts the requests, which then fail.
 Result<RefreshedInstall> refresh_signed_catalog_before_install(CatalogInstallQuery query,
                                                                std::stop_token cancelled = {});
 
-/// The same for a folder that is already there.
+/// The same for adopting an existing folder.
 Result<SignedInstallAuthorization> refresh_signed_catalog_for_adoption(CatalogInstallQuery query,
                                                                        std::stop_token cancelled = {});
 
