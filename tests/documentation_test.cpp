@@ -29,18 +29,13 @@ class Documentation : public testing::Test {
     entries.push_back({std::move(source), std::move(content)});
   }
 
-  Result<void> install() {
+  Result<void> install(const std::string& archive_sha256 = checksum) {
     const auto file = home / "package.zip";
     fs::remove(file);
     auto writer = FileWriter::open(file, Opening::create_new).value();
     ignore(writer.write(make_zip(entries)), "the archive would be missed");
     const auto archive = ZipArchive::open(FileReader::open(file).value()).value();
-    const auto manifest = build_installed_documentation_manifest("Addon", "1.0", checksum, binding);
-    const auto transaction = root / documentation_staging_name / "transaction";
-    fs::remove_all(transaction);
-    fs::create_directories(transaction);
-    return install_creator_documentation({archive, binding, ContentPolicyMode::simulator, manifest, transaction, root,
-                                          addon_documentation_folder("Addon", "1.0").value()});
+    return ensure_creator_documentation(archive, binding, "Addon", "1.0", archive_sha256);
   }
 
   void register_installation(std::string addon_id) {
@@ -68,7 +63,9 @@ TEST_F(Documentation, IsInstalledListedOpenedAndShown) {
   add("sources/manual.pdf", "docs/manual.pdf", "%PDF-1.7");
   add("sources/readme.txt", "readme.txt", "Read me");
   ASSERT_EQ(outcome(install()), "");
-  EXPECT_THAT(outcome(install()), StartsWith("Unable to publish Creator documentation: "));
+  EXPECT_EQ(outcome(install()), "");
+  EXPECT_EQ(outcome(install(sha256_lower_hex("another archive"))),
+            "Creator documentation for this add-on version already exists with a different signed identity.");
   char mark[64];
   const auto size = getxattr((folder / "docs/manual.pdf").c_str(), "user.Zone.Identifier", mark, sizeof mark);
   EXPECT_EQ(std::string_view(mark, static_cast<std::size_t>(size)), "[ZoneTransfer]\r\nZoneId=3\r\n");
@@ -112,6 +109,7 @@ TEST_F(Documentation, RefusesWhatWasNotSigned) {
     spoil();
     const auto message = outcome(install());
     EXPECT_FALSE(fs::exists(folder));
+    EXPECT_TRUE(fs::is_empty(root / documentation_staging_name));
     return message;
   };
   constexpr auto different = "Creator documentation content differs from its signed canonical binding: source.",
@@ -128,7 +126,7 @@ TEST_F(Documentation, RefusesWhatWasNotSigned) {
             "Creator documentation source is absent from the package: source.");
 }
 
-TEST_F(Documentation, GoesWhenNobodyNeedsItAndNobodyChangedIt) {
+TEST_F(Documentation, IsRemovedOnlyWhenUnreferencedAndUnchanged) {
   EXPECT_EQ(outcome(remove_unreferenced_documentation()), "");
   EXPECT_FALSE(fs::exists(root));
 

@@ -18,5 +18,6 @@ inline constexpr std::size_t catalog_index = 16 * mib;
 inline constexpr std::size_t account_metadata = 1 * mib;
 inline constexpr std::size_t account_response = 1 * mib;
 inline constexpr std::size_t publication = 4 * mib;
+inline constexpr std::size_t package_archive = 12 * 1024 * mib;
 
 }  // namespace hub::limits

@@ -55,6 +55,8 @@ std::optional<std::string> normalize_managed_relative_path(std::string_view path
   return composed;
 }
 
+bool is_normalized_path(std::string_view path) { return normalize_managed_relative_path(path) == path; }
+
 std::optional<std::string_view> strip_root_folder_prefix(std::string_view folder, std::string_view path) {
   if (folder == ".") return path;
   if (path.size() <= folder.size() + 1 || !path.starts_with(folder) || path[folder.size()] != '/') return {};
@@ -91,14 +93,11 @@ Result<std::string> normalize_sha256_value(std::string_view value) {
   return digits;
 }
 
-std::optional<std::string> take_if_equal(std::optional<std::string> text, std::string_view expected) {
-  if (text != expected) return {};
-  return text;
-}
+bool is_bundle_profile(std::string_view profile) { return profile == "tvpkg-2" || profile == "install-recipe-2"; }
 
 const Json* is_profile_v2_package(const Json* installation) {
   const auto* name = installation ? installation->find<std::string>("profile") : nullptr;
-  return name && (*name == "tvpkg-2" || *name == "install-recipe-2") ? installation : nullptr;
+  return name && is_bundle_profile(*name) ? installation : nullptr;
 }
 
 Result<const Json*> require_manifest_object(const Json& object, std::string_view key) {

@@ -20,6 +20,8 @@ bool is_safe_path_component(std::string_view component);
 
 /// The NFC form of a "/" path below a package folder; nothing when it is not acceptable.
 std::optional<std::string> normalize_managed_relative_path(std::string_view path);
+/// Acceptable, and already in that form.
+bool is_normalized_path(std::string_view path);
 
 /// The path inside a folder, "." being the whole of what paths are relative to; nothing when it lies elsewhere.
 std::optional<std::string_view> strip_root_folder_prefix(std::string_view folder, std::string_view path);
@@ -34,10 +36,9 @@ Result<std::vector<std::string>> check_required_file_paths(const std::vector<std
 /// 64 lower-case hexadecimal digits, without the prefix "sha256-" that documents may give.
 Result<std::string> normalize_sha256_value(std::string_view value);
 
-/// The text when it is there and equal to the expected one.
-std::optional<std::string> take_if_equal(std::optional<std::string> text, std::string_view expected);
-
-/// The same installation when its profile maps several package folders; else nullptr.
+/// The profiles that map an archive to several package folders.
+bool is_bundle_profile(std::string_view profile);
+/// The installation if it has such a profile, else nullptr.
 const Json* is_profile_v2_package(const Json* installation);
 
 // Members of signed documents, with their user-visible error messages.

@@ -19,26 +19,18 @@ Bytes32 without_sign(std::span<const std::uint8_t, 32> point) {
   return y;
 }
 
-consteval Bytes32 from_hex(std::string_view text) {
-  const auto digit = [](char c) { return static_cast<std::uint8_t>(c <= '9' ? c - '0' : c - 'a' + 10); };
-  Bytes32 bytes;
-  for (std::size_t i = 0; i < bytes.size(); ++i)
-    bytes[i] = static_cast<std::uint8_t>(digit(text[2 * i]) << 4 | digit(text[2 * i + 1]));
-  return bytes;
-}
-
 /// Small-order points: with one as the key or as R, one signature would fit many messages.
 bool is_small_order(std::span<const std::uint8_t, 32> point) {
-  static constexpr Bytes32 small_order[] = {
-      from_hex("0000000000000000000000000000000000000000000000000000000000000000"),
-      from_hex("0100000000000000000000000000000000000000000000000000000000000000"),
-      from_hex("26e8958fc2b227b045c3f489f2ef98f0d5dfac05d3c63339b13802886d53fc05"),
-      from_hex("c7176a703d4dd84fba3c0b760d10670f2a2053fa2c39ccc64ec7fd7792ac037a"),
-      from_hex("ecffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f"),
-      from_hex("edffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f"),
-      from_hex("eeffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f"),
+  static constexpr std::string_view small_order[] = {
+      "0000000000000000000000000000000000000000000000000000000000000000",
+      "0100000000000000000000000000000000000000000000000000000000000000",
+      "26e8958fc2b227b045c3f489f2ef98f0d5dfac05d3c63339b13802886d53fc05",
+      "c7176a703d4dd84fba3c0b760d10670f2a2053fa2c39ccc64ec7fd7792ac037a",
+      "ecffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f",
+      "edffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f",
+      "eeffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f",
   };
-  return std::ranges::find(small_order, without_sign(point)) != std::end(small_order);
+  return std::ranges::find(small_order, lower_hex(without_sign(point))) != std::end(small_order);
 }
 
 struct Free {
@@ -48,8 +40,8 @@ struct Free {
 };
 
 /// Whether a point of the curve x² = (y² - 1) / (dy² + 1) over the integers modulo p = 2^255 - 19 has this y, and
-/// this sign of x. OpenSSL takes any 32 bytes for a key.
-bool names_curve_point(std::span<const std::uint8_t, 32> point) {
+/// this sign of x. OpenSSL accepts any 32 bytes as a key.
+bool is_curve_point(std::span<const std::uint8_t, 32> point) {
   const std::unique_ptr<BN_CTX, Free> context(BN_CTX_new());
   if (!context) throw std::bad_alloc();
   BN_CTX* const c = context.get();
@@ -73,7 +65,7 @@ bool names_curve_point(std::span<const std::uint8_t, 32> point) {
 }  // namespace
 
 std::optional<Ed25519PublicKey> parse_ed25519_public_key(std::span<const std::uint8_t, 32> bytes) {
-  if (!names_curve_point(bytes)) return {};
+  if (!is_curve_point(bytes)) return {};
   Ed25519PublicKey key;
   std::ranges::copy(bytes, key.bytes.begin());
   return key;

@@ -9,7 +9,6 @@
 #include <string_view>
 
 #include "base/digest.hpp"
-#include "base/json.hpp"
 
 namespace hub {
 
@@ -27,7 +26,7 @@ struct Ed25519PublicKey {
   std::array<std::uint8_t, 32> bytes;
 };
 
-/// Nothing when the bytes name no point of the curve.
+/// Nothing when the bytes do not decode to a curve point.
 std::optional<Ed25519PublicKey> parse_ed25519_public_key(std::span<const std::uint8_t, 32> bytes);
 
 /// Refuses keys and signatures of small order and every form but the canonical one.

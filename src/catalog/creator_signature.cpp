@@ -3,6 +3,7 @@
 #include "base/digest.hpp"
 #include "base/settings.hpp"
 #include "base/signature.hpp"
+#include "catalog/signed_members.hpp"
 
 namespace hub {
 namespace {
@@ -18,18 +19,11 @@ bool is_signed_by_maker(std::string_view message, std::string_view signature) {
 
 Result<std::string> verify_creator_signature(const Json& signed_payload, const Json& signature,
                                              std::string_view label) {
-  const auto text = [&](std::string_view key) {
-    const auto* member = signature.find(key);
-    return member ? member->if_text() : nullptr;
-  };
-  const auto *digest = text("signedPayloadSha256"), *value = text("value");
-  const auto says = [&](std::string_view key, std::string_view expected) {
-    const auto* found = text(key);
-    return found && *found == expected;
-  };
+  const auto* digest = signature.find<std::string>("signedPayloadSha256");
+  const auto* value = signature.find<std::string>("value");
   const auto* members = signature.if_object();
-  if (!members || members->size() != 5 || !digest || !value || !says("algorithm", "Ed25519") ||
-      !says("canonicalization", "RFC8785") || !says("keyId", settings::catalog_key_id))
+  if (!members || members->size() != 5 || !digest || !value || !has_text(signature, "algorithm", "Ed25519") ||
+      !has_text(signature, "canonicalization", "RFC8785") || !has_text(signature, "keyId", settings::catalog_key_id))
     return fail("{} signature contract is not trusted.", label);
 
   TRY(const auto bytes, canonical_json_bytes(signed_payload));

@@ -1,5 +1,5 @@
 #pragma once
-// The signature under every document of the catalogue.
+// The Ed25519 signature that every catalogue document carries.
 
 #include "base/json.hpp"
 

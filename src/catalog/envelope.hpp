@@ -16,7 +16,7 @@ struct VerifiedPublication {
   InstallationContract contract;  // the same, parsed
 };
 
-/// The envelope says what its descriptor in the index says, and the maker signed both.
+/// Checks that the envelope is well-formed, agrees with its descriptor in the index, and is signed by the maker.
 Result<VerifiedPublication> verify_publication_envelope(const Json& document,
                                                         const CompactPublicationDescriptor& descriptor);
 

@@ -39,7 +39,7 @@ Result<void> read_revocations(const Json& payload, CompactIndex& index) {
     found->second->revoked = true;
     index.revoked_publication_ids.push_back(*id);
   }
-  std::unordered_set<std::string> live;  // neither text can hold the line feed that joins them
+  std::unordered_set<std::string> live;  // an add-on id cannot hold the separator
   for (const auto& descriptor : index.publications)
     TRY(require_signed(descriptor.revoked || live.insert(descriptor.addon_id + '\n' + descriptor.version).second,
                        "publications"));
@@ -49,13 +49,10 @@ Result<void> read_revocations(const Json& payload, CompactIndex& index) {
 Result<CompactIndex> read_index(const Json& document) {
   CompactIndex index;
   TRY(index.catalog_id, signed_text(document, "catalogId", is_catalog_identifier));
-  const auto* payload = document.find("signedPayload");
-  TRY(require_signed(payload && payload->if_object(), "signedPayload"));
+  TRY(const auto payload, signed_object(document, "signedPayload"));
   TRY(require_signed(document.find("signature"), "signature"));
-  TRY(const auto issuer, signed_text(*payload, "issuer"));
-  TRY(require_signed(issuer == "talvena", "issuer"));
-  TRY(const auto catalog_id, signed_text(*payload, "catalogId"));
-  TRY(require_signed(catalog_id == index.catalog_id, "catalogId"));
+  TRY(require_signed_text(*payload, "issuer", "talvena"));
+  TRY(require_signed_text(*payload, "catalogId", index.catalog_id));
   TRY(index.sequence, signed_number(*payload, "sequence", 1, greatest_signed_number));
   TRY(signed_text(*payload, "generatedAt", is_short_text<64>));
   TRY(signed_text(*payload, "legacyCatalogRawSha256", is_sha256_hex));

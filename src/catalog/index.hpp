@@ -15,7 +15,7 @@ struct CompactPublicationDescriptor {
   std::string envelope_sha256;
   std::uint64_t envelope_byte_size = 0;
   std::string package_profile, minimum_hub_version;
-  std::vector<std::string_view> targets;  // logical ones, as their constants
+  std::vector<std::string_view> targets;  // logical targets, in static storage
   bool revoked = false;
 };
 
@@ -27,12 +27,13 @@ struct CompactIndex {
   std::string signed_payload_sha256;
 
   const CompactPublicationDescriptor* find(std::string_view publication_id) const;
-  /// The one version that may be installed. Without it: revoked, or `none`.
+  /// The unrevoked publication of this version. Fails with the revocation message if there is only a revoked one, else
+  /// with `none`.
   Result<const CompactPublicationDescriptor*> find_installable(std::string_view addon_id, std::string_view version,
                                                                std::string_view none) const;
 };
 
-/// Refuses whatever the page would refuse, and then what the maker did not sign.
+/// Checks the structure by the same rules as the page, then the signature.
 Result<CompactIndex> verify_compact_index(const Json& document);
 
 /// The logical targets that a `compatibility` object names.

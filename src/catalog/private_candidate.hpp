@@ -5,7 +5,7 @@
 
 namespace hub {
 
-/// What the ticket promises, the digest of the manifest that came, and where the reviewer wants it.
+/// The ticket's values, the digest of the received manifest, and the reviewer's target.
 struct PrivateCandidateIdentity {
   std::string candidate_id, manifest_artifact_id, submission_id, revision_id;
   std::string addon_id, addon_version_id, version, profile;
@@ -15,7 +15,7 @@ struct PrivateCandidateIdentity {
 };
 
 struct PrivateCandidateContract {
-  std::string root_folder;  // of several packages, that of the selected target's first
+  std::string root_folder;  // in a bundle, the first mapping of the selected target
   std::string author;
   SignedInstallAuthorization authorization;  // names no publication: a private test leaves no trace in histories
 };

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "base/text.hpp"
+#include "base/path_rules.hpp"
 #include "catalog/signed_members.hpp"
 #include "simulators/logical_target.hpp"
 
@@ -12,11 +12,7 @@ namespace {
 
 using Targets = std::vector<std::string>;
 
-bool lies_in(std::string_view path, std::string_view folder) {
-  return path.starts_with(folder) && path.substr(folder.size()).starts_with('/');
-}
-
-/// The archive's own documents lie in _talvena and are never installed.
+/// _talvena holds the archive's metadata, which is never installed.
 bool is_payload_path(std::string_view path) {
   return is_signed_path(path) && !ascii_case_insensitive_equals(path.substr(0, path.find('/')), "_talvena");
 }
@@ -67,7 +63,7 @@ Result<std::vector<PackageMapping>> read_mappings(const Json& installation) {
     TRY(mapping.source, signed_text(item, "source", is_mapping_source));
     if (mapping.source_id) {
       const auto folder = "sources/" + *mapping.source_id;
-      TRY(require_signed(mapping.source == folder || lies_in(mapping.source, folder), "source"));
+      TRY(require_signed(mapping.source == folder || strip_root_folder_prefix(folder, mapping.source), "source"));
     }
     TRY(mapping.target, read_target(item, targets));
     TRY(mapping.destination, signed_text(item, "destination", is_mapping_destination));
@@ -91,7 +87,7 @@ Result<std::vector<InstallRecipe::Operation>> read_operations(const Json& instal
     TRY(operation.target, read_target(item, targets));
     TRY(operation.destination, signed_text(item, "destination", is_signed_path));
     const bool tree = operation.operation == "copy-tree";
-    TRY(require_signed(root_folder.empty() || lies_in(operation.destination, root_folder) ||
+    TRY(require_signed(root_folder.empty() || strip_root_folder_prefix(root_folder, operation.destination) ||
                            (tree && operation.destination == root_folder),
                        "destination"));
     TRY(optional_signed_text(item, "collisionPolicy", is_collision_policy));
@@ -106,7 +102,7 @@ Result<std::vector<InstallRecipe::Operation>> read_operations(const Json& instal
 
 Result<void> read_required_files(const Json& installation, const Targets& targets, InstallRecipe& recipe,
                                  bool digests_required) {
-  TRY(const auto list, signed_list(installation, "requiredFiles", 0, -1));
+  TRY(const auto list, signed_list(installation, "requiredFiles", 0, SIZE_MAX));
   for (const auto& item : *list) {
     TRY(const auto phase, signed_text(item, "phase"));
     TRY(auto path, signed_text(item, "path", is_payload_path));
@@ -134,7 +130,7 @@ Result<InstallRecipe> read_recipe_v1(const Json& installation) {
 }
 
 Result<std::vector<std::string>> read_required_paths(const Json& installation) {
-  TRY(const auto list, signed_list(installation, "requiredFiles", 0, -1));
+  TRY(const auto list, signed_list(installation, "requiredFiles", 0, SIZE_MAX));
   std::vector<std::string> paths;
   for (const auto& item : *list) {
     const auto* path = item.if_text();
@@ -145,7 +141,7 @@ Result<std::vector<std::string>> read_required_paths(const Json& installation) {
 }
 
 Result<std::vector<SignedDependency>> read_dependencies(const Json& installation) {
-  TRY(const auto list, signed_list(installation, "dependencies", 0, -1));
+  TRY(const auto list, signed_list(installation, "dependencies", 0, SIZE_MAX));
   std::vector<SignedDependency> dependencies;
   std::set<std::string> ids;
   for (const auto& item : *list) {
@@ -153,9 +149,9 @@ Result<std::vector<SignedDependency>> read_dependencies(const Json& installation
     TRY(dependency.id, signed_text(item, "id"));
     TRY(dependency.label, signed_text(item, "label"));
     TRY(dependency.kind, signed_text(item, "kind", is_dependency_kind));
-    const auto* required = item.find("required");
-    TRY(require_signed(required && required->if_bool(), "required"));
-    dependency.required = *required->if_bool();
+    const auto* required = item.find<bool>("required");
+    TRY(require_signed(required, "required"));
+    dependency.required = *required;
     TRY(auto note, optional_signed_text(item, "note", is_any_text));
     dependency.note = std::move(note).value_or("");
     TRY(dependency.addon_id, optional_signed_text(item, "addonId", is_any_text));
@@ -167,7 +163,7 @@ Result<std::vector<SignedDependency>> read_dependencies(const Json& installation
 }
 
 Result<std::vector<SignedConflict>> read_conflicts(const Json& installation) {
-  TRY(const auto list, signed_list(installation, "conflicts", 0, -1));
+  TRY(const auto list, signed_list(installation, "conflicts", 0, SIZE_MAX));
   std::vector<SignedConflict> conflicts;
   for (const auto& item : *list) {
     SignedConflict conflict;
@@ -191,10 +187,14 @@ Result<void> read_common_members(const Json& installation, InstallationContract&
     return {};
   }
   if (contract.profile == "install-recipe-1") return {};
-  InstallRecipe checked_only;  // the later steps read these members where they stand
+  InstallRecipe checked_only;  // extraction reads these members from the JSON itself
   if (contract.profile == "install-recipe-2") TRY(read_operations(installation, contract.targets, ""));
   else TRY(require_signed(contract.profile == "tvpkg-2", "profile"));
   return read_required_files(installation, contract.targets, checked_only, false);
+}
+
+Result<InstallRecipe> parse_install_recipe_v1(const Json& installation) {
+  return read_recipe_v1(installation).or_say("Signed install-recipe-1 is invalid: ");
 }
 
 }  // namespace
@@ -230,10 +230,6 @@ SignedInstallAuthorization authorization_for(const InstallationContract& contrac
 
 Result<std::vector<PackageMapping>> parse_package_mappings(const Json& installation) {
   return read_mappings(installation).or_say("Signed package mappings are invalid: ");
-}
-
-Result<InstallRecipe> parse_install_recipe_v1(const Json& installation) {
-  return read_recipe_v1(installation).or_say("Signed install-recipe-1 is invalid: ");
 }
 
 }  // namespace hub

@@ -76,12 +76,11 @@ Result<InstallationContract> read_installation_contract(const Json& installation
 /// Whether it was signed for this target, and the target is one of this simulator.
 bool is_signed_for(const InstallationContract& contract, std::string_view target, std::string_view simulator_id);
 
-/// What the contract says to an install on this target. Who signed what and when is the caller's to add.
+/// The contract's part of the authorisation for this target. The caller adds the ids, the size and the digest.
 SignedInstallAuthorization authorization_for(const InstallationContract& contract, const Json& installation,
                                              std::string_view target);
 
-// Readers of single members, for callers without the whole object.
+/// The mappings alone, of a bundle profile.
 Result<std::vector<PackageMapping>> parse_package_mappings(const Json& installation);
-Result<InstallRecipe> parse_install_recipe_v1(const Json& installation);
 
 }  // namespace hub

@@ -8,6 +8,11 @@
 
 namespace hub {
 
+bool has_text(const Json& object, std::string_view key, std::string_view expected) {
+  const auto* text = object.find<std::string>(key);
+  return text && *text == expected;
+}
+
 bool is_any_text(std::string_view) { return true; }
 
 bool is_catalog_identifier(std::string_view text) {
@@ -15,8 +20,7 @@ bool is_catalog_identifier(std::string_view text) {
 }
 
 bool is_signed_path(std::string_view text) {
-  if (text.size() > 240 || std::ranges::count(text, '/') >= 32 || normalize_managed_relative_path(text) != text)
-    return false;
+  if (text.size() > 240 || std::ranges::count(text, '/') >= 32 || !is_normalized_path(text)) return false;
   return std::ranges::none_of(text | std::views::split('/'), [](auto part) {
     const std::string_view component(part.begin(), part.end());
     return trim_white_space(component).data() != component.data();
@@ -30,8 +34,7 @@ bool is_signed_folder_name(std::string_view text) {
 bool is_uuid_text(std::string_view text) { return text.size() == 36 && parse_uuid(text); }
 
 Result<std::string> signed_text(const Json& object, std::string_view key, TextRule* rule) {
-  const auto* member = object.find(key);
-  const auto* text = member ? member->if_text() : nullptr;
+  const auto* text = object.find<std::string>(key);
   TRY(require_signed(text && rule(*text), key));
   return *text;
 }
@@ -42,16 +45,23 @@ Result<std::optional<std::string>> optional_signed_text(const Json& object, std:
   return text;
 }
 
+Result<void> require_signed_text(const Json& object, std::string_view key, std::string_view expected) {
+  return require_signed(has_text(object, key, expected), key);
+}
+
+Result<const Json*> signed_object(const Json& object, std::string_view key) {
+  TRY(require_signed(object.find<Json::Object>(key), key));
+  return object.find(key);
+}
+
 Result<std::uint64_t> signed_number(const Json& object, std::string_view key, std::uint64_t min, std::uint64_t max) {
-  const auto* member = object.find(key);
-  const auto* number = member ? member->if_unsigned() : nullptr;
+  const auto* number = object.find<std::uint64_t>(key);
   TRY(require_signed(number && *number >= min && *number <= max, key));
   return *number;
 }
 
 Result<const Json::Array*> signed_list(const Json& object, std::string_view key, std::size_t min, std::size_t max) {
-  const auto* member = object.find(key);
-  const auto* list = member ? member->if_array() : nullptr;
+  const auto* list = object.find<Json::Array>(key);
   TRY(require_signed(list && list->size() >= min && list->size() <= max, key));
   return list;
 }

@@ -15,12 +15,15 @@ namespace hub {
 
 using TextRule = bool(std::string_view text);
 
+/// Whether the member is exactly this string.
+bool has_text(const Json& object, std::string_view key, std::string_view expected);
+
 bool is_any_text(std::string_view text);
 bool is_catalog_identifier(std::string_view text);
-/// A path as the archive and the disk have it, needing no change.
+/// A normalised relative path within the length and depth limits.
 bool is_signed_path(std::string_view text);
 bool is_signed_folder_name(std::string_view text);
-/// The form with hyphens.
+/// A UUID in its hyphenated form.
 bool is_uuid_text(std::string_view text);
 /// Not blank, and limited in length.
 template <std::size_t max_characters>
@@ -34,10 +37,12 @@ inline constexpr std::uint64_t greatest_signed_number = (std::uint64_t{1} << 53)
 Result<std::string> signed_text(const Json& object, std::string_view key, TextRule* rule = is_any_text);
 /// An optional member may be absent, but not null.
 Result<std::optional<std::string>> optional_signed_text(const Json& object, std::string_view key, TextRule* rule);
+Result<void> require_signed_text(const Json& object, std::string_view key, std::string_view expected);
+Result<const Json*> signed_object(const Json& object, std::string_view key);
 Result<std::uint64_t> signed_number(const Json& object, std::string_view key, std::uint64_t min, std::uint64_t max);
 Result<const Json::Array*> signed_list(const Json& object, std::string_view key, std::size_t min, std::size_t max);
 
-/// For a rule that joins several members.
+/// For a rule that involves several members.
 inline Result<void> require_signed(bool good, std::string_view key) {
   if (!good) return fail("{}.", key);
   return {};

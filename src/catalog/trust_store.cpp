@@ -125,12 +125,12 @@ Result<SignedInstallAuthorization> authorize_catalog_install(const CatalogTrustR
 
 Result<void> check_signed_installation_unchanged(const SignedInstallAuthorization& prepared,
                                                  const SignedInstallAuthorization& now) {
-  // Not the sequence: anybody's publication raises it.
-  const auto decisive = [](const SignedInstallAuthorization& signed_for) {
+  // Not the sequence: every new publication raises it.
+  const auto compared_fields = [](const SignedInstallAuthorization& signed_for) {
     return std::tie(signed_for.publication_id, signed_for.addon_version_id, signed_for.catalog_id,
                     signed_for.canonical_manifest_sha256, signed_for.package_byte_size, signed_for.installation);
   };
-  if (decisive(prepared) == decisive(now)) return {};
+  if (compared_fields(prepared) == compared_fields(now)) return {};
   return fail("The signed installation changed during preparation; refresh the catalog and retry.");
 }
 

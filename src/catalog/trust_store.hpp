@@ -1,5 +1,5 @@
 #pragma once
-// What this process has verified, kept in memory, and the one question that every install asks of it: may this very
+// What this process has verified, kept in memory, and the one question that every install asks of it: may this exact
 // package go into this simulator's folder, and what exactly was signed for it?
 
 #include <chrono>
@@ -63,8 +63,9 @@ struct PrerequisiteQuery {
   std::string catalog_trust_id, publication_id, addon_id, addon_version_id, simulator_id, logical_target;
 };
 
-/// What a verified publication needs to find on this PC.
+/// The dependencies of a verified publication.
 Result<std::vector<SignedDependency>> resolve_prerequisite_publication(const PrerequisiteQuery& query);
+/// The same for a given record and time.
 Result<std::vector<SignedDependency>> resolve_by_record(const CatalogTrustRecord& record,
                                                         const PrerequisiteQuery& query,
                                                         CatalogTrustRecord::Clock::time_point now);

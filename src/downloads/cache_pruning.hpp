@@ -1,6 +1,6 @@
 #pragma once
-// Keeps the package cache bounded. An archive goes a week after its last use, or oldest first while the cache is over
-// its limit; a partial file goes after a day. Nothing goes while a fetch holds its slot, and pruning waits for no
+// Keeps the package cache bounded. An archive is removed a week after its last use, or oldest first while the cache is
+// over its limit; a partial file after a day. Nothing is removed while a fetch holds its slot, and pruning waits for no
 // fetch.
 
 #include "base/record.hpp"

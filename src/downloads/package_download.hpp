@@ -3,7 +3,7 @@
 // asks for a new ticket and resumes from what the file holds. A pause or an HTTP 429 gives up the connection and the
 // account's slot, and costs no attempt. The file outlives every failure; its digest is for the caller to check.
 //
-// A reviewer's private candidate knows no policy or slot, and may be redirected within the channel's storage host.
+// A reviewer's private candidate has no policy or slot, and may be redirected within the channel's storage host.
 
 #include "downloads/transfer.hpp"
 
@@ -42,7 +42,7 @@ struct ResponseVerdict {
   bool operator==(const ResponseVerdict&) const = default;
 };
 
-/// What to do with the answer to a request for the bytes from `offset` on.
+/// What to do with the response to a request for the bytes from `offset` on.
 ResponseVerdict judge_package_response(const ResponseHead& head, std::uint64_t offset, std::uint64_t signed_size,
                                        bool is_private = false);
 

@@ -2,6 +2,7 @@
 // Copies one response body, or one local archive, into a partial file: within its size, at the account's rate, with
 // progress from 16 to 58.
 
+#include "base/limits.hpp"
 #include "operations/chunk_copy.hpp"
 #include "platform/http_client.hpp"
 
@@ -9,7 +10,7 @@ namespace hub {
 
 struct DownloadStartRecorder;
 
-inline constexpr std::uint64_t transfer_limit = std::uint64_t{12} << 30;
+inline constexpr std::uint64_t transfer_limit = limits::package_archive;
 inline constexpr std::size_t transfer_chunk_size = 64 * 1024;
 
 struct TransferTexts {
@@ -27,7 +28,7 @@ struct Transfer {
 /// 0 when there is no such file.
 std::uint64_t regular_file_size(const fs::path& file);
 
-/// Succeeds when the file holds exactly `total` bytes, and answers that. What arrived before a failure stays in it.
+/// Succeeds when the file holds exactly `total` bytes, and returns that. What arrived before a failure stays in it.
 Result<std::uint64_t> stream_transfer_to_file(ChunkReader read, const Transfer& transfer,
                                               InstallProgressReporter& reporter);
 

@@ -1,9 +1,10 @@
 #include "operations/download_controls.hpp"
 
-#include <algorithm>
 #include <condition_variable>
 #include <map>
 #include <mutex>
+
+#include "base/text.hpp"
 
 namespace hub {
 
@@ -37,13 +38,6 @@ std::shared_ptr<DownloadControl> find_download_control(std::string_view operatio
   return found == controls().by_operation.end() ? nullptr : found->second;
 }
 
-bool is_operation_id(std::string_view text) {
-  return !text.empty() && text.size() <= 256 && std::ranges::all_of(text, [](char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-           std::string_view("-.:_").find(c) != std::string_view::npos;
-  });
-}
-
 }  // namespace
 
 DownloadControlHandle::DownloadControlHandle(std::string operation_id, std::shared_ptr<DownloadControl> control)
@@ -66,7 +60,7 @@ std::stop_token DownloadControlHandle::pause_token() const {
 }
 
 Result<DownloadControlHandle> register_download_control(std::string_view operation_id) {
-  if (!is_operation_id(operation_id)) return fail("Invalid download operation identity.");
+  if (!is_ascii_identifier(operation_id, "-.:_", 256)) return fail("Invalid download operation identity.");
   const std::lock_guard hold(controls().guard);
   auto& known = controls().by_operation;
   if (known.size() >= max_controls || known.contains(operation_id))

@@ -75,11 +75,6 @@ Result<void> cancel_install_operation(std::string_view operation_id) {
   return {};
 }
 
-bool is_operation_cancelled(std::string_view operation_id) {
-  const std::lock_guard hold(cancellations().guard);
-  return cancellations().ids.contains(operation_id);
-}
-
 void forget_cancelled_operation(std::string_view operation_id) {
   const std::lock_guard hold(cancellations().guard);
   const auto found = cancellations().ids.find(operation_id);

@@ -58,11 +58,10 @@ void emit_install_progress(InstallProgressReporter& reporter, InstallProgressEve
 
 /// The command: every later check of this operation fails.
 Result<void> cancel_install_operation(std::string_view operation_id);
-bool is_operation_cancelled(std::string_view operation_id);
 /// Frees the id for a new operation. One that still runs stays cancelled.
 void forget_cancelled_operation(std::string_view operation_id);
 
-/// Also emits the "cancelled" event. Steps on several threads poll is_operation_cancelled() instead, and the caller
+/// Also emits the "cancelled" event. Steps on several threads poll the stop token instead, and the caller
 /// calls this once after them.
 Result<void> stop_if_operation_cancelled(InstallProgressReporter& reporter);
 Result<void> check_cancelled_or_wait_while_paused(InstallProgressReporter& reporter);

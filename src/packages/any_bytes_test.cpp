@@ -5,7 +5,7 @@
 namespace hub {
 namespace {
 
-TEST(AnyBytes, WhatTheFuzzerFoundInterestingStaysHarmless) {
+TEST(AnyBytes, TheFuzzerCorpusIsHandledSafely) {
   std::size_t count = 0;
   for (const auto& input : fs::directory_iterator(FUZZ_INPUTS)) {
     SCOPED_TRACE(input.path().filename());

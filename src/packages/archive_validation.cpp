@@ -49,7 +49,7 @@ class Scan {
     if (path == package_name) return {};
     if (path.starts_with(root)) path.erase(0, root.size());
     TRY(check_entry_content_policy(path, entry.size, entry.packed_size, ContentPolicyMode::strict));
-    TRY(check_first_bytes(index, path, FileReviewClass::none));
+    TRY(check_first_bytes(index, path));
     TRY(check_collision(path));
     TRY(add_size(entry));
     ValidatedArchiveEntry file{std::move(path), {}, index, entry.size};
@@ -71,7 +71,7 @@ class Scan {
     if (path == canonical_manifest_name) return {};
     TRY(check_not_reserved(path));
     TRY(check_entry_content_policy(path, entry.size, entry.packed_size, ContentPolicyMode::strict));
-    TRY(check_first_bytes(index, path, FileReviewClass::none));
+    TRY(check_first_bytes(index, path));
     TRY(check_collision(path));
     const auto* listed = find_listed(path);
     if (!listed) return fail("Canonical manifest does not inventory recipe source: {}.", path);
@@ -128,9 +128,9 @@ class Scan {
     return *found;
   }
 
-  Result<void> check_first_bytes(std::size_t index, std::string_view path, FileReviewClass review_class) const {
+  Result<void> check_first_bytes(std::size_t index, std::string_view path) const {
     TRY(const auto first_bytes, first_bytes_of(index));
-    return check_entry_signature(path, first_bytes, review_class);
+    return check_entry_signature(path, first_bytes, FileReviewClass::none);
   }
 
   Result<void> check_collision(std::string_view path) {
@@ -165,7 +165,7 @@ class Scan {
   PayloadTotals totals_;
 };
 
-/// A listed file that is not among those taken, each of which is listed once.
+/// A file that the manifest lists and the archive lacks. `taken` holds listed files only, each once.
 template <class Taken, class Path>
 const std::string* find_absent(const CanonicalManifestFiles& files, const Taken& taken, Path path) {
   if (taken.size() == files.size()) return nullptr;

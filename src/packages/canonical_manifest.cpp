@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "base/path_rules.hpp"
+#include "catalog/signed_members.hpp"
 #include "packages/documentation_binding.hpp"
 
 namespace hub {
@@ -12,7 +13,7 @@ namespace {
 
 constexpr std::size_t max_bytes = 16777216;
 
-// ---- finding and proving it ----------------------------------------------------------------------------------------
+// ---- reading the entry ---------------------------------------------------------------------------------------------
 
 Result<const ZipEntry*> find_manifest_entry(const ZipArchive& archive) {
   const ZipEntry* found = nullptr;
@@ -50,10 +51,9 @@ Result<std::string> read_manifest_text(const ZipArchive& archive, const ZipEntry
 using Names = std::initializer_list<std::string_view>;
 
 Result<void> require_arrays(const Json& installation, Names names) {
-  for (const auto name : names) {
-    const auto* member = installation.find(name);
-    if (!member || !member->if_array()) return fail("Canonical manifest installation.{} must be an array.", name);
-  }
+  for (const auto name : names)
+    if (!installation.find<Json::Array>(name))
+      return fail("Canonical manifest installation.{} must be an array.", name);
   return {};
 }
 
@@ -69,7 +69,7 @@ Result<void> require_signed_members(const Json& installation, const Json& signed
 
 Result<void> check_required_files(const Json& installation, const std::vector<std::string>& signed_files) {
   std::set<std::string> listed;
-  for (const auto& file : *installation.find("requiredFiles")->if_array()) {
+  for (const auto& file : *installation.find<Json::Array>("requiredFiles")) {
     auto path = file.if_text() ? normalize_managed_relative_path(*file.if_text()) : std::nullopt;
     if (!path) return fail("Canonical manifest contains an unsafe required file path.");
     listed.insert(*std::move(path));
@@ -98,8 +98,7 @@ Result<void> check_recipe_reference(const Json& installation, const Json& signed
     TRY(reference.id, require_manifest_string(from, "recipeId", label));
     TRY(const auto digest, require_manifest_string(from, "recipeSha256", label));
     TRY(reference.sha256, normalize_sha256_value(digest));
-    const auto* revision = from.find("recipeRevision");
-    if (revision && revision->if_unsigned()) reference.revision = *revision->if_unsigned();
+    if (const auto* revision = from.find<std::uint64_t>("recipeRevision")) reference.revision = *revision;
     return reference;
   };
   TRY(const auto listed, read(installation, "Canonical manifest installation"));
@@ -135,10 +134,9 @@ Result<void> check_installation(const Json& installation, std::string_view profi
 
 // ---- its files -----------------------------------------------------------------------------------------------------
 
-Result<FileReviewClass> check_content(const Json& file, std::string_view path, std::uint64_t size,
-                                      bool second_version) {
+Result<FileReviewClass> check_content(const Json& file, std::string_view path, std::uint64_t size, bool is_v2) {
   const auto packed_size = std::max<std::uint64_t>(size, 1);
-  if (!second_version) {
+  if (!is_v2) {
     TRY(check_entry_content_policy(path, size, packed_size, ContentPolicyMode::strict));
     return FileReviewClass::none;
   }
@@ -152,9 +150,8 @@ Result<FileReviewClass> check_content(const Json& file, std::string_view path, s
 }
 
 /// `root_folder`: the package folder in which all files of a tvpkg-1 archive lie, else empty.
-Result<CanonicalManifestFiles> read_files(const Json& root, std::string_view root_folder, bool second_version) {
-  const auto* member = root.find("files");
-  const auto* list = member ? member->if_array() : nullptr;
+Result<CanonicalManifestFiles> read_files(const Json& root, std::string_view root_folder, bool is_v2) {
+  const auto* list = root.find<Json::Array>("files");
   if (!list) return fail("Canonical manifest files must be an array.");
   if (list->empty() || list->size() > max_package_entries)
     return fail("Canonical manifest file inventory has an invalid size.");
@@ -177,16 +174,15 @@ Result<CanonicalManifestFiles> read_files(const Json& root, std::string_view roo
       return fail("Canonical manifest must inventory payload files only, not reserved metadata.");
     if (!taken.insert(collision_key(*path)).second)
       return fail("Canonical manifest contains a duplicate or case/Unicode-colliding path: {}.", *path);
-    const auto* execution = file.find("executionAllowed");
-    if (!execution || !execution->if_bool() || *execution->if_bool())
+    const auto* execution = file.find<bool>("executionAllowed");
+    if (!execution || *execution)
       return fail("Canonical manifest permits active content, which tvpkg-1 refuses: {}.", *path);
     TRY(const auto digest, require_manifest_string(file, "sha256", "Canonical manifest file"));
     TRY(const auto sha256, normalize_sha256_value(digest));
-    const auto* size = file.find("byteSize");
-    if (!size || !size->if_unsigned())
-      return fail("Canonical manifest file byteSize must be a non-negative integer: {}.", *path);
-    TRY(const auto review_class, check_content(file, *path, *size->if_unsigned(), second_version));
-    files.emplace(*std::move(path), CanonicalManifestFile{digest_of_hex(sha256), *size->if_unsigned(), review_class});
+    const auto* size = file.find<std::uint64_t>("byteSize");
+    if (!size) return fail("Canonical manifest file byteSize must be a non-negative integer: {}.", *path);
+    TRY(const auto review_class, check_content(file, *path, *size, is_v2));
+    files.emplace(*std::move(path), CanonicalManifestFile{digest_of_hex(sha256), *size, review_class});
   }
   return files;
 }
@@ -227,24 +223,23 @@ Result<CanonicalPackageManifest> parse_canonical_manifest(std::string_view text,
   if (!is_valid_utf8(text)) return fail("Canonical manifest must be UTF-8 JSON.");
   TRY(const auto root, parse_bounded_json(text, max_bytes, "Canonical manifest"));
   if (!root.if_object()) return fail("Canonical manifest root must be an object.");
-  TRY(const bool second_version, read_schema(root));
+  TRY(const bool is_v2, read_schema(root));
   TRY(check_identity(root, identity));
 
   CanonicalPackageManifest manifest;
   TRY(const auto* const installation, require_manifest_object(root, "installation"));
   TRY(manifest.profile, require_manifest_string(*installation, "profile", "Canonical manifest installation"));
-  if (second_version != (is_profile_v2_package(installation) != nullptr))
+  if (is_v2 != is_bundle_profile(manifest.profile))
     return fail("Canonical manifest schema does not match its installation profile.");
   const auto& expected = authorization.installation;
   if (!expected || !expected->if_object())
     return fail("Canonical manifest has no verified signed installation contract.");
-  const auto* profile = expected->find("profile");
-  if (!profile || *profile != Json(manifest.profile))
+  if (!has_text(*expected, "profile", manifest.profile))
     return fail("Canonical manifest installation profile does not match the signed publication.");
   TRY(check_installation(*installation, manifest.profile, identity.package_name, authorization));
 
   const auto root_folder = manifest.profile == "tvpkg-1" ? std::string_view(identity.package_name) : "";
-  TRY(manifest.files, read_files(root, root_folder, second_version));
+  TRY(manifest.files, read_files(root, root_folder, is_v2));
   TRY(manifest.documentation,
       read_canonical_documentation_binding(root.find("documentation"), manifest.files, *expected, manifest.profile));
   return manifest;

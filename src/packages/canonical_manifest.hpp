@@ -1,6 +1,6 @@
 #pragma once
 // The package's own list of its files, `_talvena/canonical-package-manifest.json`. The signed publication names its
-// digest, so what stands here is signed too.
+// digest, so its content is signed too.
 
 #include <optional>
 #include <string>

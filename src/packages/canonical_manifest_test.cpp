@@ -66,7 +66,7 @@ TEST(CanonicalManifest, MustAgreeWithThePublication) {
                     "Creator documentation is supported only by package profiles v2."}});
 }
 
-TEST(CanonicalManifest, ARecipeIsOnlyNamed) {
+TEST(CanonicalManifest, RefersToARecipeByItsIdentityOnly) {
   TestPackage package{.installation = R"({"profile": "install-recipe-1", "rootFolder": "example-scenery",
     "targets": ["msfs-2024-community"], "recipeId": "10000000-0000-4000-8000-000000000020", "recipeRevision": 1,
     "recipeSha256": "d1243318e0d6594dd26c5273098e1ef48a9f12e5085278bd361ee1d52c37ff11", "requiredFiles": [],

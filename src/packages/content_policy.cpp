@@ -4,6 +4,7 @@
 #include <initializer_list>
 
 #include "base/path_rules.hpp"
+#include "catalog/signed_members.hpp"
 
 namespace hub {
 namespace {
@@ -12,7 +13,7 @@ using namespace std::string_view_literals;
 
 constexpr std::size_t max_characters = 240, max_components = 32;
 constexpr std::uint64_t total_ratio = 200;
-constexpr std::uint64_t ratio_matters_from = 128 << 20;  // but for strict packages, where it always does
+constexpr std::uint64_t ratio_checked_from = 128 << 20;  // strict mode checks smaller entries too
 
 constexpr auto blocked_extensions = {"js"sv,  "bat"sv, "cmd"sv, "com"sv, "cpl"sv,  "dll"sv,  "exe"sv, "hta"sv, "jar"sv,
                                      "jse"sv, "lnk"sv, "msi"sv, "msp"sv, "ps1"sv,  "reg"sv,  "scr"sv, "sys"sv, "url"sv,
@@ -20,7 +21,7 @@ constexpr auto blocked_extensions = {"js"sv,  "bat"sv, "cmd"sv, "com"sv, "cpl"sv
 constexpr auto wasm_header = "\0asm\1\0\0\0"sv;
 
 template <class Range>
-bool holds(const Range& range, std::string_view text) {
+bool is_among(const Range& range, std::string_view text) {
   return std::ranges::find(range, text) != std::end(range);
 }
 
@@ -30,31 +31,35 @@ std::string extension_of(std::string_view path) {
   return dot == path.npos ? std::string() : ascii_lower(path.substr(dot + 1));
 }
 
-bool lies_below(std::string_view path, std::initializer_list<std::string_view> folders) {
+bool is_below(std::string_view path, std::initializer_list<std::string_view> folders) {
   for (auto slash = path.find('/'); slash != path.npos; slash = path.find('/')) {
-    if (holds(folders, ascii_lower(path.substr(0, slash)))) return true;
+    if (is_among(folders, ascii_lower(path.substr(0, slash)))) return true;
     path.remove_prefix(slash + 1);
   }
   return false;
 }
 
-bool is_normal(std::string_view path) { return normalize_managed_relative_path(path) == path; }
+bool is_script_path(std::string_view path) {
+  const auto extension = extension_of(path);
+  return extension == "js" || extension == "mjs" || extension == "cjs";
+}
+
+bool is_approved_html_ui_script_path(std::string_view path) {
+  return is_script_path(path) && is_below(path, {"html_ui"}) && is_normalized_path(path);
+}
+
+bool is_approved_simulator_wasm_path(std::string_view path) {
+  return extension_of(path) == "wasm" && is_below(path, {"modules", "panel", "wasm"}) && is_normalized_path(path);
+}
 
 bool exceeds_ratio(std::uint64_t size, std::uint64_t packed_size, std::uint64_t ratio) {
   std::uint64_t max_size;
   return size && !__builtin_mul_overflow(packed_size, ratio, &max_size) && size > max_size;
 }
 
-bool has_text(const Json& object, std::string_view key, std::string_view expected) {
-  const auto* member = object.find(key);
-  const auto* text = member ? member->if_text() : nullptr;
-  return text && *text == expected;
-}
-
 bool is_approved_without_execution(const Json& file) {
-  const auto* allowed = file.find("executionAllowed");
-  return has_text(file, "reviewDisposition", "exception-approved") && allowed && allowed->if_bool() &&
-         !*allowed->if_bool();
+  const auto* allowed = file.find<bool>("executionAllowed");
+  return has_text(file, "reviewDisposition", "exception-approved") && allowed && !*allowed;
 }
 
 }  // namespace
@@ -73,8 +78,8 @@ Result<void> check_entry_limits(std::string_view path, std::uint64_t size, std::
     return fail("ZIP entry exceeds the {} byte single-file limit: {}.", max_entry_bytes, path);
   const bool strict = mode == ContentPolicyMode::strict;
   const std::uint64_t ratio = strict ? 500 : 200;
-  const bool matters = strict || size >= ratio_matters_from || !packed_size;
-  if (matters && exceeds_ratio(size, packed_size, ratio))
+  const bool checks_ratio = strict || size >= ratio_checked_from || !packed_size;
+  if (checks_ratio && exceeds_ratio(size, packed_size, ratio))
     return fail("ZIP entry exceeds the {}:1 compression ratio limit: {}.", ratio, path);
   return {};
 }
@@ -84,26 +89,13 @@ Result<void> check_entry_content_policy(std::string_view path, std::uint64_t siz
   TRY(check_entry_limits(path, size, packed_size, mode));
   if (mode == ContentPolicyMode::unrestricted) return {};
   const auto extension = extension_of(path);
-  bool allowed = !holds(blocked_extensions, extension);
+  bool allowed = !is_among(blocked_extensions, extension);
   if (mode == ContentPolicyMode::simulator) {
     if (is_script_path(path)) allowed = is_approved_html_ui_script_path(path);
     if (extension == "wasm") allowed = is_approved_simulator_wasm_path(path);
   }
   if (!allowed) return fail("ZIP entry type is not allowed by the tvpkg-1 content policy: {}.", path);
   return {};
-}
-
-bool is_script_path(std::string_view path) {
-  const auto extension = extension_of(path);
-  return extension == "js" || extension == "mjs" || extension == "cjs";
-}
-
-bool is_approved_html_ui_script_path(std::string_view path) {
-  return is_script_path(path) && lies_below(path, {"html_ui"}) && is_normal(path);
-}
-
-bool is_approved_simulator_wasm_path(std::string_view path) {
-  return extension_of(path) == "wasm" && lies_below(path, {"modules", "panel", "wasm"}) && is_normal(path);
 }
 
 bool has_forbidden_signature(std::string_view first_bytes) {

@@ -28,10 +28,6 @@ Result<void> check_entry_limits(std::string_view path, std::uint64_t size, std::
 Result<void> check_entry_content_policy(std::string_view path, std::uint64_t size, std::uint64_t packed_size,
                                         ContentPolicyMode mode);
 
-bool is_script_path(std::string_view path);
-bool is_approved_html_ui_script_path(std::string_view path);
-bool is_approved_simulator_wasm_path(std::string_view path);
-
 /// The magic bytes of an executable or a script, whatever the file is called.
 bool has_forbidden_signature(std::string_view first_bytes);
 /// `first_bytes`: eight, or all of a shorter file.

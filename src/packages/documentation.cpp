@@ -15,7 +15,7 @@
 namespace hub {
 namespace {
 
-constexpr std::string_view none = "This installation has no Creator documentation.";
+constexpr std::string_view no_documentation = "This installation has no Creator documentation.";
 
 bool is_documentation_of(const NativeRegistryEntry& entry, std::string_view addon_id, std::string_view version) {
   return ascii_case_insensitive_equals(entry.creator_addon_id.value_or(entry.addon_id), addon_id) &&
@@ -79,7 +79,7 @@ Result<void> check_unchanged(const fs::path& folder, const fs::path& file, const
   return {};
 }
 
-// ---- what nobody needs any more ------------------------------------------------------------------------------------
+// ---- unreferenced documentation ------------------------------------------------------------------------------------
 
 struct DocumentationFolder {
   std::string addon_id, version;
@@ -111,7 +111,7 @@ bool documentation_folder_matches_manifest(const fs::path& folder, const Install
   });
 }
 
-/// The folders that may be documentation, by name; whatever can't be read or isn't named so is passed over.
+/// The folders that may be documentation, by name; whatever can't be read or isn't named so is skipped.
 std::vector<std::string> folders_named(const fs::path& parent, std::string_view label) {
   std::vector<std::string> names;
   const auto entries = list_folder(parent);
@@ -122,22 +122,14 @@ std::vector<std::string> folders_named(const fs::path& parent, std::string_view 
   return names;
 }
 
-/// Removal renames the folder away first, so that an interruption never leaves half of it in place, where no later
-/// install could replace it.
-constexpr std::string_view removed_prefix = "removed-";
-
+/// Renames the folder away first, so that an interruption never leaves half of it in place, where no later install
+/// could replace it. The next start empties the staging folder.
 Result<void> remove_folder(const fs::path& staging, const fs::path& folder, const std::string& name) {
+  const auto aside = staging / ("removed-" + name);
   TRY(create_folders(staging));
-  const auto aside = staging / fmt::format("{}{}", removed_prefix, name);
+  TRY(remove_tree(aside));
   TRY(move_no_replace(folder, aside));
   return remove_tree(aside);
-}
-
-void finish_removals(const fs::path& staging) {
-  const auto entries = list_folder(staging);
-  if (!entries) return;
-  for (const auto& entry : *entries)
-    if (entry.name.starts_with(removed_prefix)) ignore(remove_tree(staging / entry.name), "the next pass tries again");
 }
 
 Result<void> remove_if_unchanged(const fs::path& root, const DocumentationFolder& unreferenced) {
@@ -168,7 +160,7 @@ Result<std::optional<DocumentationListing>> list_addon_documentation(std::string
 Result<void> open_addon_documentation(std::string_view installation_id, std::string_view document_id) {
   if (!is_documentation_id(document_id)) return fail("Invalid documentation identity.");
   TRY(const auto found, inspect_addon_documentation(installation_id));
-  if (!found) return fail("{}", none);
+  if (!found) return fail("{}", no_documentation);
   const auto& files = found->manifest.files;
   const auto listed = std::ranges::find(files, document_id, &InstalledDocumentationFile::id);
   if (listed == files.end()) return fail("Documentation entry is unavailable.");
@@ -180,7 +172,7 @@ Result<void> open_addon_documentation(std::string_view installation_id, std::str
 
 Result<void> reveal_addon_documentation(std::string_view installation_id) {
   TRY(const auto found, inspect_addon_documentation(installation_id));
-  if (!found) return fail("{}", none);
+  if (!found) return fail("{}", no_documentation);
   TRY(protect_documentation_files(found->folder, found->manifest.files));
   return open_in_explorer(found->folder);
 }
@@ -192,7 +184,6 @@ Result<void> remove_unreferenced_documentation() {
   if (!status) return fail("Unable to inspect Creator documentation folder: {}", status.error().message);
   if (status->kind != EntryKind::folder) return fail("Creator documentation root must be a real directory.");
   TRY(list_folder(root).or_say("Unable to enumerate Creator documentation: "));
-  finish_removals(root / documentation_staging_name);
   std::vector<DocumentationFolder> folders;
   for (const auto& addon_id : folders_named(root, "add-on id"))
     for (auto& version : folders_named(root / addon_id, "version")) folders.push_back({addon_id, std::move(version)});

@@ -36,6 +36,13 @@ Result<CanonicalDocumentationFile> read_texts(const Json& entry) {
   return file;
 }
 
+/// Such a file would be installed into the simulator.
+bool documentation_source_inside_mapping(const std::vector<PackageMapping>& mappings, std::string_view source) {
+  return std::ranges::any_of(mappings, [&](const PackageMapping& mapping) {
+    return strip_root_folder_prefix(mapping.source, source).has_value();
+  });
+}
+
 Result<void> check_document(const CanonicalDocumentationFile& file, const std::vector<PackageMapping>& mappings,
                             Taken& taken) {
   if (!is_documentation_id(file.id) || !taken.ids.insert(ascii_lower(file.id)).second)
@@ -46,14 +53,13 @@ Result<void> check_document(const CanonicalDocumentationFile& file, const std::v
   if (format_uuid(*source_id) != file.source_id)
     return fail("Canonical documentation sourceId must be lowercase canonical UUID.");
 
-  if (normalize_managed_relative_path(file.source) != file.source)
-    return fail("Canonical documentation source path is unsafe or non-canonical.");
+  if (!is_normalized_path(file.source)) return fail("Canonical documentation source path is unsafe or non-canonical.");
   if (!strip_root_folder_prefix("sources/" + file.source_id, file.source) ||
       documentation_source_inside_mapping(mappings, file.source) ||
       !taken.sources.insert(collision_key(file.source)).second)
     return fail("Canonical documentation source must be unique, source-bound and outside every MSFS package mapping.");
 
-  if (normalize_managed_relative_path(file.path) != file.path)
+  if (!is_normalized_path(file.path))
     return fail("Canonical documentation destination path is unsafe or non-canonical.");
   if (character_count(file.path) > 240 || std::ranges::count(file.path, '/') >= 32 ||
       !is_passive_documentation_path(file.path) || !documentation_extension_check(file.source, file.path) ||
@@ -84,8 +90,7 @@ Result<std::optional<CanonicalDocumentationBinding>> read_canonical_documentatio
     const Json* section, const CanonicalManifestFiles& files, const Json& signed_installation,
     std::string_view profile) {
   if (!section) return std::nullopt;
-  if (profile != "tvpkg-2" && profile != "install-recipe-2")
-    return fail("Creator documentation is supported only by package profiles v2.");
+  if (!is_bundle_profile(profile)) return fail("Creator documentation is supported only by package profiles v2.");
   TRY(const auto* const list, read_list(*section));
   TRY(const auto mappings, parse_package_mappings(signed_installation));
 
@@ -108,12 +113,6 @@ Result<std::optional<CanonicalDocumentationBinding>> read_canonical_documentatio
   }
   std::ranges::sort(binding, {}, &CanonicalDocumentationFile::path);
   return binding;
-}
-
-bool documentation_source_inside_mapping(const std::vector<PackageMapping>& mappings, std::string_view source) {
-  return std::ranges::any_of(mappings, [&](const PackageMapping& mapping) {
-    return strip_root_folder_prefix(mapping.source, source).has_value();
-  });
 }
 
 }  // namespace hub

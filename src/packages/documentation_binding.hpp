@@ -6,12 +6,9 @@
 
 namespace hub {
 
-/// Ordered by path. Nothing without a section; one that holds null is a section.
+/// Ordered by path. Nothing when the section is absent; a null section is refused.
 Result<std::optional<CanonicalDocumentationBinding>> read_canonical_documentation_binding(
     const Json* section, const CanonicalManifestFiles& files, const Json& signed_installation,
     std::string_view profile);
-
-/// Such a file would land in the simulator.
-bool documentation_source_inside_mapping(const std::vector<PackageMapping>& mappings, std::string_view source);
 
 }  // namespace hub

@@ -8,11 +8,29 @@
 #include "operations/managed_folder.hpp"
 #include "operations/operation_lock.hpp"
 #include "packages/documentation_rules.hpp"
-#include "packages/extraction.hpp"
 #include "platform/user_folders.hpp"
 
 namespace hub {
 namespace {
+
+Result<void> check_documentation_archive_limits(const ZipArchive& archive) {
+  PayloadTotals totals;
+  for (const auto& entry : archive.entries()) {
+    if (entry.unreadable_reason) return fail("Unable to inspect ZIP entry: {}", entry.unreadable_reason);
+    if (entry.is_folder()) continue;
+    TRY(check_entry_limits(entry.name, entry.size, entry.packed_size, ContentPolicyMode::simulator));
+    TRY(add_entry_sizes(totals, entry.size, entry.packed_size));
+  }
+  return check_total_payload_limits(totals);
+}
+
+struct DocumentationInstall {
+  const ZipArchive& archive;
+  const CanonicalDocumentationBinding& files;
+  const InstalledDocumentationManifest& manifest;
+  fs::path transaction_folder;  // empty at first
+  fs::path root, folder;        // the store, and the destination in it
+};
 
 struct CopiedDocument {
   std::string head, tail;  // its first and last bytes
@@ -51,7 +69,7 @@ Result<void> copy_document(const DocumentationInstall& install, const CanonicalD
     return fail("Creator documentation source is absent from the package: {}.", file.source);
   if (entry->link || entry->size != file.byte_size)
     return fail("Creator documentation source is unsafe or differs from its canonical binding: {}.", file.source);
-  TRY(check_entry_content_policy(file.path, entry->size, entry->packed_size, install.mode));
+  TRY(check_entry_content_policy(file.path, entry->size, entry->packed_size, ContentPolicyMode::simulator));
 
   const auto place = join_relative_slash_path(install.transaction_folder, file.path);
   TRY(create_managed_directory(install.transaction_folder, place.parent_path()));
@@ -94,8 +112,6 @@ Result<fs::path> create_transaction_folder(const fs::path& root, std::string_vie
   return folder;
 }
 
-}  // namespace
-
 Result<void> install_creator_documentation(const DocumentationInstall& install) {
   ZipReader reader(install.archive);
   for (const auto& file : install.files) TRY(copy_document(install, file, reader));
@@ -106,6 +122,8 @@ Result<void> install_creator_documentation(const DocumentationInstall& install) 
   return move_no_replace(install.transaction_folder, install.folder)
       .or_say("Unable to publish Creator documentation: ");
 }
+
+}  // namespace
 
 Result<void> ensure_creator_documentation(const ZipArchive& archive, const CanonicalDocumentationBinding& files,
                                           const std::string& addon_id, const std::string& version,
@@ -120,8 +138,7 @@ Result<void> ensure_creator_documentation(const ZipArchive& archive, const Canon
   if (installed) return accept_installed(root, folder, manifest);
 
   TRY(const auto transaction, create_transaction_folder(root, addon_id));
-  auto done = install_creator_documentation(
-      {archive, files, ContentPolicyMode::simulator, manifest, transaction, root, folder});
+  auto done = install_creator_documentation({archive, files, manifest, transaction, root, folder});
   ignore(remove_tree(transaction), "the next start removes it");
   return done;
 }

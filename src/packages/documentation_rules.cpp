@@ -42,11 +42,7 @@ std::uint32_t big_endian(std::string_view bytes) {
 
 }  // namespace
 
-bool is_documentation_id(std::string_view text) {
-  return !text.empty() && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || "-._"sv.contains(c);
-  });
-}
+bool is_documentation_id(std::string_view text) { return is_ascii_identifier(text, "-._", 64); }
 
 bool is_documentation_role(std::string_view text) {
   static constexpr std::array roles = {"readme"sv, "manual"sv, "license"sv, "changelog"sv, "documentation"sv};

@@ -7,7 +7,7 @@ namespace {
 
 using namespace std::string_view_literals;
 
-TEST(DocumentationRules, KnowWhatMayBeOpened) {
+TEST(DocumentationRules, ClassifyExtensionsAndZoneMarks) {
   const std::pair<std::string_view, bool> paths[] = {
       {"README", true},     {"notes.", true},        {"docs/manual.PDF", true}, {"docs.exe/readme.txt", true},
       {"Setup.EXE", false}, {"guide.exe.pdf", true}, {"guide.pdf.exe", false},  {"tool.ps1", false},

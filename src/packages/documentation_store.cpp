@@ -17,8 +17,6 @@ constexpr auto schema = "talvena-installed-documentation-1"sv;
 constexpr std::size_t max_manifest_bytes = 1048576, max_zone_bytes = 4096;
 constexpr auto zone_attribute = "Zone.Identifier"sv;
 
-bool is_normal(std::string_view path) { return normalize_managed_relative_path(path) == path; }
-
 Result<std::string> read_manifest_text(const fs::path& file) {
   TRY(const auto found, inspect(file).or_say("Unable to inspect Creator documentation manifest: "));
   if (found.kind != EntryKind::file) return fail("Creator documentation manifest must be a regular file.");
@@ -32,7 +30,7 @@ Result<void> check_files(const std::vector<InstalledDocumentationFile>& files) {
   for (const auto& file : files) {
     if (!is_documentation_id(file.id) || !ids.insert(ascii_lower(file.id)).second)
       return fail("Creator documentation manifest contains an invalid id.");
-    if (!is_normal(file.path)) return fail("Creator documentation manifest contains an unsafe path.");
+    if (!is_normalized_path(file.path)) return fail("Creator documentation manifest contains an unsafe path.");
     if (!is_passive_documentation_path(file.path) || !paths.insert(collision_key(file.path)).second ||
         file.size_bytes > max_document_bytes || !is_documentation_role(file.role) ||
         !is_documentation_title(file.title))
@@ -67,7 +65,7 @@ Result<void> check_markable(const fs::path& folder, const fs::path& document) {
   return {};
 }
 
-/// The mark, or why it cannot be set.
+/// Fails on file systems without `user.` extended attributes.
 Result<void> write_zone(const fs::path& document) {
   auto present = read_attribute(document, zone_attribute, max_zone_bytes + 1);
   if (!present && present.error().system_code == ERANGE) present = std::string(max_zone_bytes + 1, '?');
@@ -143,7 +141,7 @@ Result<void> mark_documentation_file(const fs::path& folder, const fs::path& doc
 Result<void> protect_documentation_files(const fs::path& folder, const std::vector<InstalledDocumentationFile>& files) {
   TRY(require_real_directory(folder, "Creator documentation root"));
   for (const auto& file : files) {
-    if (!is_normal(file.path)) return fail("Creator documentation path is unsafe.");
+    if (!is_normalized_path(file.path)) return fail("Creator documentation path is unsafe.");
     TRY(const bool present, is_present(folder, file.path));
     if (present) TRY(mark_documentation_file(folder, join_relative_slash_path(folder, file.path)));
   }

@@ -11,7 +11,7 @@
 namespace hub {
 
 inline constexpr std::string_view documentation_manifest_name = ".talvena-documentation.json";
-/// Below the root, for folders on their way in or out.
+/// Below the root, for folders that are being installed or removed.
 inline constexpr std::string_view documentation_staging_name = ".talvena-staging";
 /// Below the root, for the locks.
 inline constexpr std::string_view documentation_states_name = ".talvena-state";
@@ -43,7 +43,7 @@ Result<InstalledDocumentationManifest> read_installed_documentation_manifest(con
 
 /// Marks the document, in an extended attribute, as coming from the Internet; a stricter mark is kept.
 Result<void> mark_documentation_file(const fs::path& folder, const fs::path& document);
-/// The same for all that are there, none behind a link.
+/// The same for every listed document that exists. A symlink on the way to one is a failure.
 Result<void> protect_documentation_files(const fs::path& folder, const std::vector<InstalledDocumentationFile>& files);
 
 }  // namespace hub

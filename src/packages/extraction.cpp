@@ -5,20 +5,30 @@
 #include <set>
 #include <unordered_map>
 
+#include "base/limits.hpp"
 #include "base/path_rules.hpp"
 #include "platform/jobs.hpp"
 
 namespace hub {
 namespace {
 
-constexpr std::uint64_t margin = 536870912;  // 512 MiB
+constexpr std::uint64_t disk_space_margin = 536870912;  // 512 MiB
+
+Result<FileReader> open_package_archive(const fs::path& archive) {
+  TRY(auto file, FileReader::open(archive).or_say("Unable to open package ZIP: "));
+  TRY(const auto status, file.status().or_say("Unable to inspect package ZIP: "));
+  if (status.size > limits::package_archive)
+    return fail("Transfer exceeds the {} byte limit.", limits::package_archive);
+  return file;
+}
 
 /// The total declared size, after checking that the disk has space for it.
 Result<std::uint64_t> require_disk_space(const ExtractionPlan& plan, const fs::path& folder) {
   std::uint64_t total = 0, required = 0;
   for (const auto& file : plan)
     if (__builtin_add_overflow(total, file.size_bytes, &total)) return fail("Install disk space requirement overflow.");
-  if (__builtin_add_overflow(total, margin, &required)) return fail("Install disk space requirement overflow.");
+  if (__builtin_add_overflow(total, disk_space_margin, &required))
+    return fail("Install disk space requirement overflow.");
   TRY(const auto available, free_space(folder).or_say("Unable to inspect available install disk space: "));
   if (available < required)
     return fail(
@@ -61,7 +71,7 @@ Result<void> create_folders_for(const ExtractionPlan& plan, const OpenFolder& st
   return {};
 }
 
-/// What all threads together have done.
+/// The combined progress of all threads.
 class Progress {
  public:
   Progress(InstallProgressReporter& reporter, std::uint64_t bytes, std::size_t files)
@@ -105,7 +115,7 @@ class Progress {
 struct Unpacker {
   const ZipArchive& archive;
   const OpenFolder& staging;
-  const std::string& operation_id;
+  std::stop_token cancelled;
   Progress& progress;
   ZipReader reader{archive};
   Sha256 sum{};
@@ -116,7 +126,7 @@ struct Unpacker {
     TRY(auto target, staging.create_file(file.path).or_say("Unable to create package file: "));
     std::uint64_t size = 0;
     for (;;) {
-      if (is_operation_cancelled(operation_id)) return fail("Operation cancelled by user.");
+      if (cancelled.stop_requested()) return fail("Operation cancelled by user.");
       TRY(const auto piece, reader.next().or_say("Unable to extract package file: "));
       if (piece.empty()) break;
       size += piece.size();
@@ -136,7 +146,7 @@ struct Unpacker {
   }
 };
 
-/// The largest first, so that no core is left alone with one at the end.
+/// The largest first, so that no large file runs alone at the end.
 std::vector<std::size_t> by_size(const ExtractionPlan& plan) {
   std::vector<std::size_t> order(plan.size());
   std::iota(order.begin(), order.end(), std::size_t{0});
@@ -151,8 +161,8 @@ Result<std::vector<Digest>> unpack_files(const ZipArchive& archive, const Extrac
   const auto order = by_size(plan);
   std::vector<Digest> digests(plan.size());
   const auto unpacked = on_all_cores(plan.size(), [&] {
-    return [&, unpacker = Unpacker{archive, staging, reporter.operation_id(), progress}](
-               std::size_t i) mutable -> Result<void> {
+    return [&, unpacker =
+                   Unpacker{archive, staging, reporter.stop_token(), progress}](std::size_t i) mutable -> Result<void> {
       TRY(digests[order[i]], unpacker.unpack(plan[order[i]]));
       return {};
     };
@@ -162,8 +172,9 @@ Result<std::vector<Digest>> unpack_files(const ZipArchive& archive, const Extrac
   return digests;
 }
 
-/// Takes the plan apart, so that the texts of 200,000 files are not held twice.
-ManagedFileInventory describe(ExtractionPlan plan, const std::vector<Digest>& digests, std::string_view package_name) {
+/// Consumes the plan, so that the paths of 200,000 files are not held twice.
+ManagedFileInventory to_inventory(ExtractionPlan plan, const std::vector<Digest>& digests,
+                                  std::string_view package_name) {
   ManagedFileInventory inventory;
   inventory.reserve(plan.size());
   for (std::size_t i = 0; i < plan.size(); ++i) {
@@ -187,13 +198,6 @@ Result<OpenedPackage> open_package(const fs::path& archive, const PackageIdentit
   return OpenedPackage{std::move(zip), std::move(manifest), {}};
 }
 
-Result<FileReader> open_package_archive(const fs::path& archive) {
-  TRY(auto file, FileReader::open(archive).or_say("Unable to open package ZIP: "));
-  TRY(const auto status, file.status().or_say("Unable to inspect package ZIP: "));
-  if (status.size > max_entry_bytes) return fail("Transfer exceeds the {} byte limit.", max_entry_bytes);
-  return file;
-}
-
 Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const fs::path& staging_folder,
                                                    std::string_view package_name,
                                                    const SignedInstallAuthorization& authorization,
@@ -206,8 +210,8 @@ Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const
   TRY(create_folders_for(plan, staging));
   TRY(const auto digests, unpack_files(package.archive, plan, staging, bytes, reporter));
 
-  ExtractedPackage extracted{.inventory = describe(std::move(plan), digests, package_name)};
-  if (signed_plan) extracted.as_signed = describe(*std::move(signed_plan), digests, package_name);
+  ExtractedPackage extracted{.inventory = to_inventory(std::move(plan), digests, package_name)};
+  if (signed_plan) extracted.as_signed = to_inventory(*std::move(signed_plan), digests, package_name);
   if (authorization.recipe)
     TRY(check_recipe1_installed_requirements(package_name, *authorization.recipe, logical_target,
                                              extracted.signed_inventory()));
@@ -216,18 +220,6 @@ Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const
     TRY(check_profile_v2_installed_requirements(package_name, installation, logical_target,
                                                 extracted.signed_inventory()));
   return extracted;
-}
-
-Result<void> check_documentation_archive_limits(const ZipArchive& archive) {
-  if (archive.entries().size() > max_package_entries) return fail("ZIP contains too many entries.");
-  PayloadTotals totals;
-  for (const auto& entry : archive.entries()) {
-    if (entry.unreadable_reason) return fail("Unable to inspect ZIP entry: {}", entry.unreadable_reason);
-    if (entry.is_folder()) continue;
-    TRY(check_entry_limits(entry.name, entry.size, entry.packed_size, ContentPolicyMode::simulator));
-    TRY(add_entry_sizes(totals, entry.size, entry.packed_size));
-  }
-  return check_total_payload_limits(totals);
 }
 
 }  // namespace hub

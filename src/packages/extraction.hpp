@@ -1,6 +1,6 @@
 #pragma once
 // Unpacks what was signed into a new package folder, on all cores: each file is unpacked, hashed and written once, and
-// every limit holds while its bytes flow. After a failure the folder holds a part of the files; it is the caller's.
+// the size limits are enforced while streaming. After a failure the caller removes the partly filled folder.
 
 #include "operations/progress.hpp"
 #include "packages/archive_validation.hpp"
@@ -18,15 +18,11 @@ struct ExtractedPackage {
 /// For an archive whose own digest has been verified.
 Result<OpenedPackage> open_package(const fs::path& archive, const PackageIdentity& identity,
                                    const SignedInstallAuthorization& authorization);
-Result<FileReader> open_package_archive(const fs::path& archive);
 
-/// `staging_folder`: the package folder to be, empty.
+/// `staging_folder`: the future package folder, empty.
 Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const fs::path& staging_folder,
                                                    std::string_view package_name,
                                                    const SignedInstallAuthorization& authorization,
                                                    std::string_view logical_target, InstallProgressReporter& reporter);
-
-/// Before documentation is copied out of an archive that was not unpacked in this operation.
-Result<void> check_documentation_archive_limits(const ZipArchive& archive);
 
 }  // namespace hub

@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "base/path_rules.hpp"
+#include "catalog/signed_members.hpp"
 #include "simulators/logical_target.hpp"
 
 namespace hub {
@@ -30,16 +31,11 @@ std::span<const ArchiveSource> sources_below(const SourceInventory& sources, std
   return {first, last};
 }
 
-const std::string* text_of(const Json& object, std::string_view key) {
-  const auto* member = object.find(key);
-  return member ? member->if_text() : nullptr;
-}
-
 /// Collects the files to write, checking each destination.
 struct Expansion {
   const SourceInventory& sources;
   std::string_view profile;
-  bool strict = false;  // the first profiles know no reviewed files
+  bool strict = false;  // version 1 profiles have no reviewed files
   ExtractionPlan files = {};
   std::unordered_set<std::string> taken = {};
 
@@ -92,7 +88,7 @@ struct Expansion {
     return copy_tree(operation.source, operation.destination);
   }
 
-  ExtractionPlan in_order() && {
+  ExtractionPlan sorted() && {
     std::ranges::sort(files, {}, &ValidatedArchiveEntry::path);
     return std::move(files);
   }
@@ -104,25 +100,24 @@ auto operations_for(const InstallRecipe& recipe, std::string_view target) {
 
 /// The operation with its destination inside the package folder; nothing when it belongs to another mapping.
 Result<std::optional<Operation>> read_recipe2_operation(const Json& element, const PackageMapping& mapping) {
-  const auto *target = text_of(element, "target"), *source_id = text_of(element, "sourceId");
-  if (!target || *target != mapping.target) return std::nullopt;
+  if (!has_text(element, "target", mapping.target)) return std::nullopt;
+  const auto* source_id = element.find<std::string>("sourceId");
   if (source_id ? mapping.source_id != *source_id : mapping.source_id.has_value()) return std::nullopt;
-  const auto* destination = text_of(element, "destination");
+  const auto* destination = element.find<std::string>("destination");
   if (!destination) return fail("install-recipe-2 operation destination is missing.");
   const auto below = strip_root_folder_prefix(mapping.destination, *destination);
   if (!below && *destination != mapping.destination) return std::nullopt;
-  const auto* source = text_of(element, "source");
+  const auto* source = element.find<std::string>("source");
   if (!source) return fail("install-recipe-2 operation source is missing.");
-  const auto* kind = text_of(element, "operation");
+  const auto* kind = element.find<std::string>("operation");
   if (!kind) return fail("install-recipe-2 operation kind is missing.");
-  Operation operation{*kind, *source, *target, std::string(below.value_or("")), {}};
-  if (const auto* digest = text_of(element, "sourceSha256")) operation.source_sha256 = *digest;
+  Operation operation{*kind, *source, mapping.target, std::string(below.value_or("")), {}};
+  if (const auto* digest = element.find<std::string>("sourceSha256")) operation.source_sha256 = *digest;
   return operation;
 }
 
 Result<void> run_recipe2(Expansion& expansion, const Json& installation, const PackageMapping& mapping) {
-  const auto* member = installation.find("operations");
-  const auto* operations = member ? member->if_array() : nullptr;
+  const auto* operations = installation.find<Json::Array>("operations");
   if (!operations) return fail("Signed install-recipe-2 operations are missing.");
   for (const auto& element : *operations) {
     TRY(const auto operation, read_recipe2_operation(element, mapping));
@@ -149,20 +144,20 @@ Result<void> check_recipe1_required_sources(const InstallRecipe& recipe, std::st
 
   // Each required path stands for a copied file, or for what lies there in copied folders. One pass over the archive
   // finds all of them: a recipe may name many thousands of each.
-  std::unordered_map<std::string_view, std::set<std::string_view>> meant;
+  std::unordered_map<std::string_view, std::set<std::string_view>> candidates_of;
   for (const auto& required : recipe.source_required_files) {
-    auto& candidates = meant[required.path];
+    auto& candidates = candidates_of[required.path];
     if (files.contains(required.path)) candidates.insert(required.path);
   }
   for (const auto& source : sources) {
     const auto path = source.path;
     for (auto slash = path.find('/'); slash != path.npos; slash = path.find('/', slash + 1))
-      if (const auto found = meant.find(path.substr(slash + 1)); found != meant.end())
+      if (const auto found = candidates_of.find(path.substr(slash + 1)); found != candidates_of.end())
         if (folders.contains(path.substr(0, slash))) found->second.insert(path);
   }
 
   for (const auto& required : recipe.source_required_files) {
-    const auto& candidates = meant[required.path];
+    const auto& candidates = candidates_of[required.path];
     if (candidates.empty()) return fail(absent, target, required.path);
     for (const auto candidate : candidates) {
       const auto* source = find_source(sources, candidate);
@@ -178,18 +173,18 @@ Result<ExtractionPlan> expand_recipe1(const InstallRecipe& recipe, std::string_v
                                       const SourceInventory& sources) {
   Expansion expansion{sources, "install-recipe-1", true};
   for (auto operation : operations_for(recipe, target)) {
-    // Elsewhere than in the package folder: the empty destination is refused, but for a tree into the folder itself.
+    // The root folder itself gives the empty destination, which only copy-tree accepts.
     operation.destination = strip_root_folder_prefix(recipe.root_folder, operation.destination).value_or("");
     TRY(expansion.run(operation));
   }
   if (expansion.files.empty()) return fail("install-recipe-1 has no installable operation for {}.", target);
-  return std::move(expansion).in_order();
+  return std::move(expansion).sorted();
 }
 
 Result<ExtractionPlan> expand_mapping(const Json& installation, const PackageMapping& mapping,
                                       const SourceInventory& sources) {
   Expansion expansion{sources, "install-recipe-2"};
-  if (*text_of(installation, "profile") == "install-recipe-2") {
+  if (has_text(installation, "profile", "install-recipe-2")) {
     TRY(run_recipe2(expansion, installation, mapping));
   } else {
     if (sources_below(sources, mapping.source).empty())
@@ -201,7 +196,7 @@ Result<ExtractionPlan> expand_mapping(const Json& installation, const PackageMap
   };
   if (!has("manifest.json") || !has("layout.json"))
     return fail("Mapped MSFS package {} requires manifest.json and layout.json.", mapping.destination);
-  return std::move(expansion).in_order();
+  return std::move(expansion).sorted();
 }
 
 Result<void> check_recipe1_installed_requirements(std::string_view package_name, const InstallRecipe& recipe,
@@ -222,18 +217,16 @@ Result<void> check_profile_v2_installed_requirements(std::string_view package_na
                                                      std::string_view target, const ManagedFileInventory& inventory) {
   if (!installation) return fail("Profile v2 installation binding is missing.");
   if (!is_logical_community_target(target)) return fail("Profile v2 installed requirements need a selected target.");
-  const auto* member = installation->find("requiredFiles");
-  const auto* list = member ? member->if_array() : nullptr;
+  const auto* list = installation->find<Json::Array>("requiredFiles");
   if (!list) return fail("Profile v2 requiredFiles binding is missing.");
   for (const auto& required : *list) {
-    const auto *phase = text_of(required, "phase"), *for_target = text_of(required, "target");
-    if (!phase || *phase != "installed" || !for_target || *for_target != target) continue;
-    const auto* path = text_of(required, "path");
+    if (!has_text(required, "phase", "installed") || !has_text(required, "target", target)) continue;
+    const auto* path = required.find<std::string>("path");
     if (!path) return fail("Profile v2 required path is missing.");
     if (!strip_root_folder_prefix(package_name, *path)) continue;  // another package's
     const auto* file = find_installed(inventory, *path);
     if (!file) return fail("Profile v2 installed requirement is missing for {}: {}.", target, *path);
-    const auto* digest = text_of(required, "sha256");
+    const auto* digest = required.find<std::string>("sha256");
     if (digest && *digest != file->sha256)
       return fail("Profile v2 installed requirement SHA-256 mismatch for {}: {}.", target, *path);
   }

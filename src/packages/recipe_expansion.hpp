@@ -1,6 +1,6 @@
 #pragma once
-// From signed instructions to the list of files to write: which archive entry goes where inside the package folder.
-// Texts of these checks speak of install-recipe-1 in every profile.
+// Expands a signed recipe or mapping into the files to write: which archive entry goes where in the package folder.
+// The messages of the destination checks say "install-recipe-1" in every profile.
 
 #include "packages/canonical_manifest.hpp"
 #include "registry/records.hpp"
@@ -24,7 +24,7 @@ struct ValidatedArchiveEntry {
   std::size_t entry_index = 0;
   std::uint64_t size_bytes = 0;
 };
-/// Ordered by path in the profiles with instructions, else as in the archive.
+/// In archive order for tvpkg-1, else ordered by path.
 using ExtractionPlan = std::vector<ValidatedArchiveEntry>;
 
 Result<void> check_recipe1_required_sources(const InstallRecipe& recipe, std::string_view target,

@@ -17,7 +17,7 @@ Result<void> check_manifest(const Json& manifest, const std::optional<std::strin
   if (format && !format->if_unsigned()) return fail("MSFS manifest.json manifest_version must be an integer.");
   for (const auto* key : {"package_version", "title", "creator", "content_type", "minimum_game_version"})
     TRY(require_manifest_string(manifest, key, "MSFS manifest.json"));
-  if (version && *manifest.find("package_version")->if_text() != *version)
+  if (version && *manifest.find<std::string>("package_version") != *version)
     return fail("MSFS manifest.json package_version does not match the signed publication version.");
   return {};
 }
@@ -26,7 +26,7 @@ bool is_simulator_file(std::string_view path) {
   return ascii_case_insensitive_equals(path, "manifest.json") || ascii_case_insensitive_equals(path, "layout.json");
 }
 
-/// The simulator ignores letter case, so that the package may spell the name otherwise.
+/// The simulator ignores letter case, so the package may spell the name otherwise.
 fs::path find_simulator_file(const fs::path& package_folder, std::string_view name,
                              const ManagedFileInventory& inventory) {
   for (const auto& file : inventory) {
@@ -77,20 +77,18 @@ Result<void> check_layout_entry(const Json& entry, const UnpackedFiles& files, b
   if (is_simulator_file(*path)) return fail("MSFS layout.json must not inventory manifest.json or layout.json.");
   const auto [key, is_new] = listed.insert(collision_key(*path));
   if (!is_new) return fail("MSFS layout.json contains duplicate or case/Unicode-colliding path: {}.", *path);
-  const auto* size = entry.find("size");
-  if (!size || !size->if_unsigned()) return fail("MSFS layout.json size must be a non-negative integer: {}.", *path);
+  const auto* size = entry.find<std::uint64_t>("size");
+  if (!size) return fail("MSFS layout.json size must be a non-negative integer: {}.", *path);
   const auto found = files.find(*key);
   if (found == files.end() || (strict && found->second.path != *path))
     return fail("MSFS layout.json inventories a file absent from the package: {}.", *path);
-  if (found->second.size != *size->if_unsigned())
-    return fail("MSFS layout.json size mismatch for {}: declared {}, actual {}.", *path, *size->if_unsigned(),
-                found->second.size);
+  if (found->second.size != *size)
+    return fail("MSFS layout.json size mismatch for {}: declared {}, actual {}.", *path, *size, found->second.size);
   return {};
 }
 
 Result<void> check_layout(const Json& layout, const UnpackedFiles& files, bool strict) {
-  const auto* member = layout.find("content");
-  const auto* content = member ? member->if_array() : nullptr;
+  const auto* content = layout.find<Json::Array>("content");
   if (!content) return fail("MSFS layout.json content must be an array.");
   if (content->size() > max_package_entries) return fail("MSFS layout.json contains too many entries.");
   std::unordered_set<std::string> listed;

@@ -6,8 +6,8 @@
 
 namespace hub {
 
-/// With the signed version everything must agree; without it, as for one package of several, letter case and files that
-/// the layout leaves out are forgiven.
+/// Strict when the signed version is given. Without it, as for a package of a bundle, the layout may use another letter
+/// case and leave files out.
 Result<void> validate_msfs_package_layout(const fs::path& package_folder, const std::optional<std::string>& version,
                                           const ManagedFileInventory& inventory);
 

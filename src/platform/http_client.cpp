@@ -130,8 +130,7 @@ struct HttpResponse::State {
       set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
       set(CURLOPT_POSTFIELDS, request.body.c_str());
     }
-    if (request.method == "HEAD") set(CURLOPT_NOBODY, 1L);
-    else set(CURLOPT_CUSTOMREQUEST, std::string(request.method).c_str());
+    set(CURLOPT_CUSTOMREQUEST, std::string(request.method).c_str());
 
     // A request on a reused connection that the server has just closed is retried, which is safe only for GET.
     set(CURLOPT_FRESH_CONNECT, request.method == "GET" ? 0L : 1L);

@@ -11,9 +11,10 @@
 namespace hub {
 namespace {
 
-constexpr std::size_t whole =
-    8 << 20;  // entries up to this size are inflated in one call (libdeflate), which is much faster
-constexpr std::size_t block = 256 << 10;  // larger ones are streamed (zlib), to bound memory
+// Entries up to this size are inflated in one call (libdeflate), which is much faster. Larger ones are streamed (zlib),
+// to bound memory.
+constexpr std::size_t max_one_shot_size = 8 << 20;
+constexpr std::size_t block_size = 256 << 10;
 constexpr std::size_t peek_size = 512;
 
 /// The archive file as a libzip source. libzip does not expose an entry's data offset, so it is taken from the first
@@ -39,6 +40,11 @@ struct Source {
     return size_here;
   }
 
+  zip_int64_t report_error(int code, int system_code) {
+    zip_error_set(&error, code, system_code);
+    return -1;
+  }
+
   static zip_int64_t serve(void* state, void* data, zip_uint64_t length, zip_source_cmd_t command) {
     return static_cast<Source*>(state)->serve(data, length, command);
   }
@@ -53,7 +59,7 @@ struct Source {
       case ZIP_SOURCE_READ: {
         last_read = position;
         const auto got = read(static_cast<char*>(data), length);
-        if (!got) return zip_error_set(&error, ZIP_ER_READ, got.error().system_code), -1;
+        if (!got) return report_error(ZIP_ER_READ, got.error().system_code);
         position += *got;
         return static_cast<zip_int64_t>(*got);
       }
@@ -78,7 +84,7 @@ struct Source {
       case ZIP_SOURCE_FREE:
         return 0;
       default:
-        return zip_error_set(&error, ZIP_ER_OPNOTSUPP, 0), -1;
+        return report_error(ZIP_ER_OPNOTSUPP, 0);
     }
   }
 };
@@ -214,9 +220,9 @@ Result<ZipArchive> ZipArchive::open(FileReader file, std::uint64_t max_entries) 
   const auto count = static_cast<zip_uint64_t>(zip_get_num_entries(zip.get(), 0));
   if (count > max_entries) return system_failure(E2BIG);
 
-  std::size_t letters = 0;
-  for (zip_uint64_t i = 0; i < count; ++i) letters += name_of(zip.get(), i).size();
-  archive.names_.reserve(letters);
+  std::size_t name_bytes = 0;
+  for (zip_uint64_t i = 0; i < count; ++i) name_bytes += name_of(zip.get(), i).size();
+  archive.names_.reserve(name_bytes);
   archive.entries_.reserve(count);
   std::uint64_t unclaimed = status.size;
   for (zip_uint64_t i = 0; i < count; ++i) {
@@ -288,9 +294,9 @@ struct ZipReader::State {
         TRY(const auto more, read_packed(step));
         feed(more);
       }
-      const int answer = inflate(&stream, Z_NO_FLUSH);
-      if (answer == Z_STREAM_END) ended = true;
-      else if (answer != Z_OK) return fail("Its compressed data is damaged");
+      const int status = inflate(&stream, Z_NO_FLUSH);
+      if (status == Z_STREAM_END) ended = true;
+      else if (status != Z_OK) return fail("Its compressed data is damaged");
     }
     return std::string_view(bytes, max_size - stream.avail_out);
   }
@@ -298,17 +304,20 @@ struct ZipReader::State {
   Result<std::string_view> next_piece() {
     if (!entry->deflated) {
       ended = !left;
-      return read_packed(block);
+      return read_packed(block_size);
     }
-    if (position == entry->start && entry->size <= whole && entry->packed_size <= whole) {
-      TRY(const auto all, read_packed(whole));
+    if (position == entry->start && entry->size <= max_one_shot_size && entry->packed_size <= max_one_shot_size) {
+      TRY(const auto all, read_packed(max_one_shot_size));
       char* const bytes = content.at_least(entry->size);
       std::size_t size = 0;
       const auto outcome = libdeflate_deflate_decompress(unpacker, all.data(), all.size(), bytes, entry->size, &size);
-      if (outcome == LIBDEFLATE_SUCCESS && size == entry->size) return ended = true, std::string_view(bytes, size);
+      if (outcome == LIBDEFLATE_SUCCESS && size == entry->size) {
+        ended = true;
+        return std::string_view(bytes, size);
+      }
       feed(all);  // the size differs from the declared one, or the data is damaged: the streaming path tells which
     }
-    return inflate_piece(block, block);
+    return inflate_piece(block_size, block_size);
   }
 };
 

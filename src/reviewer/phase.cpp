@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/path_rules.hpp"
 #include "install/bundle_install.hpp"
 #include "install/package_install.hpp"
 #include "install/preflight.hpp"
@@ -65,8 +66,6 @@ Result<void> check_reviewer_ticket_matches_candidate(const ReviewerCandidateTest
     return {};
   return fail("The reviewer ticket does not match the installed test candidate.");
 }
-
-bool is_bundle_profile(std::string_view profile) { return profile == "tvpkg-2" || profile == "install-recipe-2"; }
 
 Result<InstalledCandidate> install_reviewer_candidate_package(const ReviewerPhase& phase,
                                                               const PrivateCandidatePackage& candidate,

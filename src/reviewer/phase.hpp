@@ -27,8 +27,6 @@ Result<void> select_installed_target(ReviewerPhase& phase, const ReviewerCandida
 Result<void> check_reviewer_ticket_matches_candidate(const ReviewerCandidateTestState& state,
                                                      const ReviewerPhase& phase);
 
-bool is_bundle_profile(std::string_view profile);
-
 struct InstalledCandidate {
   std::vector<NativeRegistryEntry> entries;
   std::string primary_installation_id;

@@ -118,9 +118,8 @@ Result<void> check_managed_inventory_form(const State& state) {
   std::set<std::string> seen;
   const auto is_sound = [&](const ManagedFileInventoryEntry& file) {
     const auto slash = file.path.find('/');
-    return slash != std::string::npos && normalize_managed_relative_path(file.path) == file.path &&
-           contains(names, file.path.substr(0, slash)) && seen.insert(to_lower(file.path)).second &&
-           normalize_sha256_value(file.sha256);
+    return slash != std::string::npos && is_normalized_path(file.path) && contains(names, file.path.substr(0, slash)) &&
+           seen.insert(to_lower(file.path)).second && normalize_sha256_value(file.sha256);
   };
   if (state.managed_file_inventory.empty() || !std::ranges::all_of(state.managed_file_inventory, is_sound))
     return protected_state_mismatch();

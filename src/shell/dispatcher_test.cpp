@@ -102,7 +102,7 @@ TEST(Dispatcher, ForgetsACancelFromBeforeTheOperation) {
   Door door;
   const auto is_cancelled = [open = door.open](const NamedOperation& operation) -> Result<bool> {
     open.wait();
-    return is_operation_cancelled(*operation.operation_id);
+    return InstallProgressReporter(nullptr, *operation.operation_id, "", "").stop_token().stop_requested();
   };
   const auto cancel = [](const NamedOperation& operation) { return cancel_install_operation(*operation.operation_id); };
   Dispatcher dispatcher({{.name = "install", .read = reads(is_cancelled, request_as<NamedOperation>)},

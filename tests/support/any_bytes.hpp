@@ -88,7 +88,6 @@ inline void read_any_archive(std::string_view bytes) {
   auto archive = ZipArchive::open(std::move(file).value());
   if (!archive) return;
   const auto authorization = authorize_anything(read_all_entries(*archive));
-  ignore(check_documentation_archive_limits(*archive), "any answer will do");
   auto manifest = read_canonical_package_manifest(*archive, any_identity, authorization);
 
   OpenedPackage package{*std::move(archive), {}, {}};

@@ -1,6 +1,7 @@
 #pragma once
-// Signed documents for tests, made with a published test key: any change to the first two breaks their signatures.
+// Signed documents for tests, made with a published test key: the publication and the index must keep their content.
 
+#include <string>
 #include <string_view>
 
 namespace hub::examples {
@@ -70,7 +71,14 @@ inline constexpr std::string_view publication = R"json({
   }
 })json";
 
-inline constexpr std::string_view catalog_index = R"json({
+inline const std::string common_descriptor_members = R"json(
+  "addonId": "10000000-0000-4000-8000-000000000001", "packageProfile": "tvpkg-1", "minimumHubVersion": "1.0.12",
+  "compatibility": {
+    "schemaVersion": "compatibility-1",
+    "simulators": [{ "family": "microsoft-flight-simulator", "release": "2024", "installationRoot": "community" }]
+  },)json";
+
+inline const std::string catalog_index = R"json({
   "schemaVersion": "talvena-catalog-index-1",
   "catalogId": "talvena-production",
   "signedPayload": {
@@ -81,37 +89,21 @@ inline constexpr std::string_view catalog_index = R"json({
     "legacyCatalogRawSha256": "d7439bee24773bcbfa2d0a97947ee36227b10d1022b1a55847e928965bb6bfde",
     "legacyCatalogCanonicalSha256": "0deeb8fa1dbbee4c0dbe7f5e3c9183940139f26d22797ee8ab07c00557a4c2ff",
     "publications": [
-      {
+      {)json" + common_descriptor_members +
+                                         R"json(
         "publicationId": "10000000-0000-4000-8000-000000000003",
-        "addonId": "10000000-0000-4000-8000-000000000001",
         "addonVersionId": "10000000-0000-4000-8000-000000000002",
         "version": "1.2.0",
         "envelopeSha256": "7405d87d3915c5946c990d18fb4b4537c4cb129b9bf10e8b0b995c864dc07530",
-        "envelopeByteSize": 3054,
-        "packageProfile": "tvpkg-1",
-        "minimumHubVersion": "1.0.12",
-        "compatibility": {
-          "schemaVersion": "compatibility-1",
-          "simulators": [
-            { "family": "microsoft-flight-simulator", "release": "2024", "installationRoot": "community" }
-          ]
-        }
+        "envelopeByteSize": 3054
       },
-      {
+      {)json" + common_descriptor_members +
+                                         R"json(
         "publicationId": "10000000-0000-4000-8000-000000000013",
-        "addonId": "10000000-0000-4000-8000-000000000001",
         "addonVersionId": "10000000-0000-4000-8000-000000000012",
         "version": "1.1.0",
         "envelopeSha256": "359d047322b78ce9097ea554c4d848ee43314352e0869a147329a028674f7fd5",
-        "envelopeByteSize": 3000,
-        "packageProfile": "tvpkg-1",
-        "minimumHubVersion": "1.0.12",
-        "compatibility": {
-          "schemaVersion": "compatibility-1",
-          "simulators": [
-            { "family": "microsoft-flight-simulator", "release": "2024", "installationRoot": "community" }
-          ]
-        }
+        "envelopeByteSize": 3000
       }
     ],
     "revokedPublicationIds": ["10000000-0000-4000-8000-000000000013"]
