@@ -17,7 +17,7 @@ after(() => service.close())
 
 const sha256 = (data) => createHash('sha256').update(data).digest('hex')
 
-// A computer that asks to join the account, with the key that its receipts are signed with.
+// A device that asks to be paired, with the key that its receipts are signed with.
 async function newComputer(name = 'PC de Camille') {
   const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
   const spki = publicKey.export({ format: 'der', type: 'spki' })
@@ -46,7 +46,7 @@ async function pairedComputer(name) {
   return { ...computer, accessToken, refreshToken, id: device.id }
 }
 
-test('a computer is paired once its code is confirmed', async () => {
+test('a device is paired once its code is confirmed', async () => {
   const { started, poll } = await newComputer()
   assert.match(started.verificationUriComplete, new RegExp(`^${origin.web}/.*${started.userCode}$`))
   assert.deepEqual(await poll(), { http: 428, code: 'AUTHORIZATION_PENDING', detail: 'AUTHORIZATION_PENDING' })
@@ -70,7 +70,7 @@ test('a computer is paired once its code is confirmed', async () => {
   }
 })
 
-test('tokens are renewed in turn, belong to one computer, and end with it', async () => {
+test('tokens rotate, belong to one device, and are revoked with it', async () => {
   const { id, accessToken, refreshToken } = await pairedComputer()
   const renew = (token) => api('POST', 'token', { grantType: 'refresh_token', refreshToken: token })
   const renewed = await renew(refreshToken)
@@ -88,7 +88,7 @@ test('tokens are renewed in turn, belong to one computer, and end with it', asyn
   assert.equal((await api('GET', 'install-queue', undefined, renewed.accessToken)).http, 401)
 })
 
-test('an item of the install list is lent to one computer at a time', async () => {
+test('an item of the install list is leased to one device at a time', async () => {
   const { accessToken: token } = await pairedComputer()
   const other = await pairedComputer('Autre PC')
   const { id } = await control('POST', '/account/list', { slug: 'sterne-600' })
@@ -116,7 +116,7 @@ test('an item of the install list is lent to one computer at a time', async () =
   for (let i = 0; i < 2; i++) assert.equal((await report(last, 'completed')).item.status, 'completed')
 })
 
-test('a revoked computer is no longer the primary one, and the list keeps 100 items', async () => {
+test('a revoked device is no longer the primary one, and the list keeps 100 items', async () => {
   const { accessToken: token } = await pairedComputer()
   const { devices } = await control('GET', '/account')
   const primaries = Object.values(devices).filter(({ isPrimary }) => isPrimary)
@@ -139,7 +139,7 @@ test('a revoked computer is no longer the primary one, and the list keeps 100 it
   )
 })
 
-test('a package is sent for a valid ticket alone', async () => {
+test('a package is sent only for a valid ticket', async () => {
   const { accessToken } = await pairedComputer()
   const [{ publicationId }] = await control('GET', '/catalog')
   const {
@@ -170,7 +170,7 @@ test('a package is sent for a valid ticket alone', async () => {
   await control('PUT', '/clock', { offsetSeconds: 0 })
 })
 
-test('a reviewer fetches a version under review and seals the result', async () => {
+test('a reviewer fetches a version under review and signs a receipt', async () => {
   const { accessToken, privateKey, keyId, id: deviceId } = await pairedComputer()
   const {
     candidates: [candidate],

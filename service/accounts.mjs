@@ -1,7 +1,7 @@
-// The demonstration account: pairing of computers, their tokens, and what they report about themselves.
+// The demonstration account: device pairing, tokens, and the reports that devices upload.
 
 import { createHash, randomBytes, randomInt, randomUUID } from 'node:crypto'
-import { bodyOf, demand, json, membersOf, Refusal } from './answers.mjs'
+import { bodyOf, HttpError, json, membersOf, validate } from './responses.mjs'
 import { route } from './routes.mjs'
 import { origin } from './settings.mjs'
 import { sha256 } from './signing.mjs'
@@ -31,16 +31,16 @@ export const newAccount = () => ({
 })
 
 // Returns the device that a request's bearer token belongs to.
-export function deviceOf(account, clock, request) {
+function deviceOf(account, clock, request) {
   const token = account.tokens[request.headers.authorization?.replace(/^Bearer /, '')]
-  if (!token || token.expires <= clock.now()) throw new Refusal(401, 'INVALID_DEVICE_TOKEN')
+  if (!token || token.expires <= clock.now()) throw new HttpError(401, 'INVALID_DEVICE_TOKEN')
   return account.devices[token.deviceId]
 }
 
 export function activeDeviceOf(account, clock, request) {
   const device = deviceOf(account, clock, request)
-  if (device.revoked) throw new Refusal(401, 'INVALID_DEVICE_TOKEN')
-  if (request.deviceId && request.deviceId !== device.id) throw new Refusal(403, 'DEVICE_SCOPE_MISMATCH')
+  if (device.revoked) throw new HttpError(401, 'INVALID_DEVICE_TOKEN')
+  if (request.deviceId && request.deviceId !== device.id) throw new HttpError(403, 'DEVICE_SCOPE_MISMATCH')
   return device
 }
 
@@ -69,15 +69,15 @@ export function accountRoutes(account, clock) {
       'schemaVersion',
     ])
     const key = Buffer.from(given.devicePublicKeySpki, 'base64')
-    demand(
+    validate(
       given.schemaVersion === 'hub-device-authorization-1' && given.codeChallengeMethod === 'S256',
       'schemaVersion or codeChallengeMethod',
     )
-    demand(
+    validate(
       /^[\w-]{43}$/.test(given.codeChallenge) && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(given.devicePublicId),
       'codeChallenge or devicePublicId',
     )
-    demand(
+    validate(
       key.length === 91 && sha256(key) === given.deviceKeyId && given.deviceSignatureAlgorithm === 'ecdsa-p256-sha256',
       'device key',
     )
@@ -112,12 +112,12 @@ export function accountRoutes(account, clock) {
 
   function finishPairing({ deviceCode, codeVerifier }) {
     const pairing = account.pairings[deviceCode]
-    if (!pairing) throw new Refusal(400, 'INVALID_DEVICE_CODE')
+    if (!pairing) throw new HttpError(400, 'INVALID_DEVICE_CODE')
     if (createHash('sha256').update(codeVerifier).digest('base64url') !== pairing.codeChallenge)
-      throw new Refusal(400, 'INVALID_CODE_VERIFIER')
-    if (pairing.answer === 'expired' || pairing.expires <= clock.now()) throw new Refusal(410, 'EXPIRED_DEVICE_CODE')
-    if (pairing.answer === 'denied') throw new Refusal(403, 'ACCESS_DENIED')
-    if (pairing.answer !== 'confirmed') throw new Refusal(428, 'AUTHORIZATION_PENDING')
+      throw new HttpError(400, 'INVALID_CODE_VERIFIER')
+    if (pairing.answer === 'expired' || pairing.expires <= clock.now()) throw new HttpError(410, 'EXPIRED_DEVICE_CODE')
+    if (pairing.answer === 'denied') throw new HttpError(403, 'ACCESS_DENIED')
+    if (pairing.answer !== 'confirmed') throw new HttpError(428, 'AUTHORIZATION_PENDING')
     delete account.pairings[deviceCode]
     const id = randomUUID()
     const { deviceName: displayName, deviceKeyId: keyId, devicePublicKeySpki: publicKey } = pairing
@@ -127,7 +127,7 @@ export function accountRoutes(account, clock) {
 
   function renewTokens({ refreshToken }) {
     const deviceId = account.refreshTokens[refreshToken]
-    if (!deviceId || account.devices[deviceId].revoked) throw new Refusal(401, 'INVALID_REFRESH_TOKEN')
+    if (!deviceId || account.devices[deviceId].revoked) throw new HttpError(401, 'INVALID_REFRESH_TOKEN')
     delete account.refreshTokens[refreshToken]
     for (const [token, { expires }] of Object.entries(account.tokens))
       if (expires <= clock.now()) delete account.tokens[token]
@@ -139,11 +139,11 @@ export function accountRoutes(account, clock) {
     if (grantType === 'device_code')
       return finishPairing(membersOf(request, ['codeVerifier', 'deviceCode', 'grantType']))
     if (grantType === 'refresh_token') return renewTokens(membersOf(request, ['grantType', 'refreshToken']))
-    throw new Refusal(400, 'UNSUPPORTED_GRANT_TYPE')
+    throw new HttpError(400, 'UNSUPPORTED_GRANT_TYPE')
   }
 
   function showDevice(request) {
-    if (deviceOf(account, clock, request).revoked) throw new Refusal(410, 'DEVICE_REVOKED')
+    if (deviceOf(account, clock, request).revoked) throw new HttpError(410, 'DEVICE_REVOKED')
     const { id, displayName } = device(request)
     return data({ device: { id, displayName }, user: account.user })
   }
@@ -157,8 +157,8 @@ export function accountRoutes(account, clock) {
   function reportInstallations(request) {
     const own = device(request)
     const { sequence, deviceName, installations } = membersOf(request, ['sequence', 'deviceName?', 'installations'])
-    demand(Number.isSafeInteger(sequence) && Array.isArray(installations), 'sequence or installations')
-    if (sequence < (own.sequence ?? 0)) throw new Refusal(409, 'STALE_SEQUENCE')
+    validate(Number.isSafeInteger(sequence) && Array.isArray(installations), 'sequence or installations')
+    if (sequence < (own.sequence ?? 0)) throw new HttpError(409, 'STALE_SEQUENCE')
     const replayed = sequence === own.sequence
     Object.assign(own, { sequence, installations }, deviceName && { displayName: deviceName })
     return data({ status: 'accepted', sequence, replayed, acceptedAt: new Date(clock.now()).toISOString() })
@@ -168,7 +168,7 @@ export function accountRoutes(account, clock) {
   const reportDownloads = (schemaVersion, member, time) => (request) => {
     const own = device(request)
     const given = membersOf(request, ['schemaVersion', member])
-    demand(
+    validate(
       given.schemaVersion === schemaVersion && given[member].length >= 1 && given[member].length <= 100,
       'schemaVersion or number of events',
     )

@@ -1,7 +1,7 @@
 // The catalogue as the Hub and its page fetch it: indexes, publications, presentations and pictures.
 
 import { api } from './accounts.mjs'
-import { document, json } from './answers.mjs'
+import { document, json } from './responses.mjs'
 import { route } from './routes.mjs'
 import { origin } from './settings.mjs'
 import { asHtml } from './world/texts.mjs'

@@ -1,10 +1,10 @@
-// The published catalogue as it stands: which add-on versions exist, which are revoked, and the documents that say so.
+// The published catalogue: which add-on versions exist, which are revoked, and the signed documents.
 // Tests may change any of it, also into what the Hub has to refuse.
 
-import { fileBody, piecesOf } from './answers.mjs'
 import { merge } from './merge.mjs'
+import { chunksOf, fileBody } from './responses.mjs'
 import { origin, settings } from './settings.mjs'
-import { sha256, sha256OfPieces, signature } from './signing.mjs'
+import { sha256, sha256OfChunks, signature } from './signing.mjs'
 import { makePackage } from './world/package.mjs'
 import { picture } from './world/pictures.mjs'
 import { card, descriptor, envelope, packageUrl, publicationPayload } from './world/publication.mjs'
@@ -13,7 +13,7 @@ import { release } from './world/release.mjs'
 const catalogId = 'talvena-production'
 const pictureWidth = 1280
 const thumbnailWidth = 480
-const keptArchives = 4
+const maxCachedArchives = 4
 
 export async function createCatalog(addons) {
   // The Hub refuses a sequence below one that it has seen, also in an earlier run, so sequences come from the clock.
@@ -25,7 +25,7 @@ export async function createCatalog(addons) {
   const revoked = new Set()
   const archives = new Map()
   const drawings = new Map() // digest of a picture → the arguments that draw it
-  const drawn = new Map() // the same arguments as text → the picture's facts, promised
+  const drawn = new Map() // the same arguments as JSON → a promise of the picture's metadata
   const pictureFiles = new Map() // address → { sha256, mimeType }
 
   async function drawOnce(drawing, width, format) {
@@ -35,20 +35,20 @@ export async function createCatalog(addons) {
     return { sha256: digest, byteSize: bytes.length, width, height: (width * 9) / 16, mimeType: `image/${format}` }
   }
 
-  function factsOf(...drawing) {
+  function pictureMetadata(...drawing) {
     const name = JSON.stringify(drawing)
     if (!drawn.has(name)) drawn.set(name, drawOnce(...drawing))
     return drawn.get(name)
   }
 
-  // Both kinds of screenshots are met: those of liveries are WebP, all others PNG.
+  // Screenshots of liveries are WebP and all others PNG, so that both formats occur.
   const draw = ({ type, pictures }) =>
     Promise.all(
       pictures.map(async ([scene, palette, seed, altText]) => {
         const drawing = { scene, palette, seed }
         const [facts, thumbnail] = await Promise.all([
-          factsOf(drawing, pictureWidth, type === 'livery' ? 'webp' : 'png'),
-          factsOf(drawing, thumbnailWidth, 'webp'),
+          pictureMetadata(drawing, pictureWidth, type === 'livery' ? 'webp' : 'png'),
+          pictureMetadata(drawing, thumbnailWidth, 'webp'),
         ])
         return { ...facts, altText, thumbnail }
       }),
@@ -58,7 +58,7 @@ export async function createCatalog(addons) {
     const { archive, installation, manifest, packageNames } = makePackage(made)
     const packageByteSize = archive.reduce((size, piece) => size + piece.length, 0)
     const facts = {
-      packageSha256: sha256OfPieces(archive),
+      packageSha256: sha256OfChunks(archive),
       packageByteSize,
       canonicalManifestSha256: sha256(manifest),
       installation,
@@ -82,7 +82,7 @@ export async function createCatalog(addons) {
     documents = undefined
   }
 
-  function written() {
+  function currentDocuments() {
     if (documents) return documents
     const generatedAt = new Date().toISOString()
     const payload = merge(
@@ -139,7 +139,7 @@ export async function createCatalog(addons) {
 
   return {
     entries,
-    documents: written,
+    documents: currentDocuments,
     pictureFile: (address) => pictureFiles.get(address),
     picture: (digest) => picture(...drawings.get(digest)),
     latestRelease,
@@ -152,18 +152,18 @@ export async function createCatalog(addons) {
         revoked: revoked.has(line.publicationId),
       })),
 
-    // Archives are made again when they are asked for: the same release always gives the same bytes.
+    // Archives are rebuilt on demand: the same release always gives the same bytes.
     archive(publicationId) {
       const { archiveFile, release: made } = entry(publicationId)
       if (archiveFile) return fileBody(archiveFile)
       const known = archives.get(publicationId) ?? Buffer.concat(makePackage(made).archive)
       archives.delete(publicationId)
       archives.set(publicationId, known)
-      if (archives.size > keptArchives) archives.delete(archives.keys().next().value)
+      if (archives.size > maxCachedArchives) archives.delete(archives.keys().next().value)
       return known
     },
 
-    // A new version of a known add-on, or a new add-on, with the members that world/ gives to each.
+    // A new version of a known add-on, or a new add-on, described like those in world/.
     async release(changes) {
       const made = release({ ...latestRelease(changes.slug), ...changes })
       publish(made, await draw(made))
@@ -171,7 +171,7 @@ export async function createCatalog(addons) {
       return made
     },
 
-    // Signs a publication anew with changed members, another key or an archive from a file.
+    // Re-signs a publication with changed members, another key or an archive from a file.
     change(
       publicationId,
       {
@@ -185,7 +185,7 @@ export async function createCatalog(addons) {
     ) {
       const found = entry(publicationId)
       const archive = archiveFile && fileBody(archiveFile)
-      const digest = archive && sha256OfPieces(piecesOf(archive))
+      const digest = archive && sha256OfChunks(chunksOf(archive))
       const facts = archive
         ? {
             packageSha256: digest,
@@ -205,7 +205,7 @@ export async function createCatalog(addons) {
       return made.payload
     },
 
-    // Members of the signed index that differ from now on, or its key and signature; {} makes it true again.
+    // Overrides members of the signed index, its key or its signature from now on; {} restores them.
     changeIndex(changes) {
       indexChanges = changes
       changed()

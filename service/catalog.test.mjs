@@ -7,6 +7,8 @@ import { after, test } from 'node:test'
 import { clientOf } from './client.mjs'
 import { startService } from './service.mjs'
 import { origin, settings } from './settings.mjs'
+import { addons } from './world/addons.mjs'
+import { release } from './world/release.mjs'
 
 const folder = mkdtempSync(join(tmpdir(), 'talvena-catalog-test-'))
 after(() => rmSync(folder, { recursive: true }))
@@ -37,6 +39,15 @@ test('everything published passes the checker', () =>
     assert.ok(passed, report)
     assert.match(report, /^42 publications .*, 39 add-ons: no broken rules/)
   }))
+
+test('a dependency is signed for every folder of the add-on that needs it', () => {
+  const releases = addons.map((addon) => release(addon))
+  for (const { slug, targets, dependencies } of releases)
+    for (const { addonId } of dependencies.filter(({ kind }) => kind === 'addon')) {
+      const needed = releases.find((other) => other.addonId === addonId)
+      for (const target of targets) assert.ok(needed.targets.includes(target), `${slug} on ${target}`)
+    }
+})
 
 test('a catalogue of 10,000 add-ons keeps every limit', () =>
   withService({ addons: 10000 }, async (service, { control }) => {

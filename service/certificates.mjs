@@ -26,36 +26,13 @@ export function createCertificates(folder, hostNames) {
   function certificate(name, { extensions = 'server', names = hostNames, issuer }) {
     writeFileSync(file(`${name}.conf`), configuration(names))
     const signedBy = issuer ? ['-CA', file(`${issuer}.pem`), '-CAkey', file(`${issuer}.key`)] : []
-    execFileSync(
-      'openssl',
-      [
-        'req',
-        '-x509',
-        '-newkey',
-        'ec',
-        '-pkeyopt',
-        'ec_paramgen_curve:P-256',
-        '-nodes',
-        '-sha256',
-        '-config',
-        file(`${name}.conf`),
-        '-extensions',
-        extensions,
-        '-subj',
-        `/CN=Talvena test ${name}`,
-        '-days',
-        '30',
-        '-keyout',
-        file(`${name}.key`),
-        '-out',
-        file(`${name}.pem`),
-        ...signedBy,
-      ],
-      { stdio: ['ignore', 'ignore', 'pipe'] },
-    )
+    const request = 'req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -sha256 -days 30'.split(' ')
+    const content = ['-config', file(`${name}.conf`), '-extensions', extensions, '-subj', `/CN=Talvena test ${name}`]
+    const output = ['-keyout', file(`${name}.key`), '-out', file(`${name}.pem`)]
+    execFileSync('openssl', [...request, ...content, ...output, ...signedBy], { stdio: ['ignore', 'ignore', 'pipe'] })
   }
 
-  const makers = {
+  const creators = {
     valid: () => certificate('valid', { issuer: 'authority' }),
     'other-host': () => certificate('other-host', { issuer: 'authority', names: ['another.example.org'] }),
     'unknown-authority': () => {
@@ -68,10 +45,9 @@ export function createCertificates(folder, hostNames) {
   certificate('authority', { extensions: 'authority' })
   return {
     authorityFile: file('authority.pem'),
-    kinds: Object.keys(makers),
     context(kind) {
       if (!contexts.has(kind)) {
-        makers[kind]()
+        creators[kind]()
         contexts.set(
           kind,
           createSecureContext({ key: readFileSync(file(`${kind}.key`)), cert: readFileSync(file(`${kind}.pem`)) }),

@@ -1,4 +1,4 @@
-// For the service's own tests: what the curl command sees, and the control side.
+// For the service's own tests: requests through curl, and the control API.
 
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
@@ -6,13 +6,13 @@ import { origin } from './settings.mjs'
 
 export function clientOf(service) {
   async function control(method, path, value) {
-    const answer = await fetch(service.control + path, { method, body: value && JSON.stringify(value) })
-    const result = await answer.json()
-    if (!answer.ok) throw new Error(result.error)
+    const response = await fetch(service.control + path, { method, body: value && JSON.stringify(value) })
+    const result = await response.json()
+    if (!response.ok) throw new Error(result.error)
     return result
   }
 
-  // Returns curl's exit status, and the answer's status, headers and body (one character a byte).
+  // Returns curl's exit status, and the response's status, headers and body (one character a byte).
   async function curl(url, ...options) {
     const run = promisify(execFile)(
       'curl',
@@ -28,7 +28,7 @@ export function clientOf(service) {
     return { exit: code, status: Number(first.split(' ')[1]), headers, body: stdout.slice(end + 4) }
   }
 
-  // A request to the account's API; answers the status as `http`, and the document without its wrapping.
+  // A request to the account's API; returns the status as `http`, and the members of `data`.
   async function api(method, path, body, token) {
     const options = [body && ['--json', JSON.stringify(body)], token && ['-H', `Authorization: Bearer ${token}`]]
       .filter(Boolean)

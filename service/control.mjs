@@ -1,4 +1,4 @@
-// The service's plain HTTP side for tests; README.md has the list. Whatever it doesn't know is the maker's web site.
+// The control API, over plain HTTP; README.md documents it. Any other path is a page of the maker's web site.
 
 import http from 'node:http'
 import { text } from 'node:stream/consumers'
@@ -15,7 +15,7 @@ export async function openControl({
   certificates,
   catalog,
   account,
-  keepAccount,
+  saveAccount,
   updates,
   reviews,
   site,
@@ -62,7 +62,7 @@ export async function openControl({
     'PUT /account/list': ({ change }, id) => changeItem(account, id, change),
   }
 
-  // The action of the longest known path; what follows it names one thing.
+  // The action with the longest matching path; the rest of the path is its id argument.
   function find(method, path) {
     for (let end = path.length; end > 0; end = path.lastIndexOf('/', end - 1)) {
       const action = actions[`${method} ${path.slice(0, end)}`]
@@ -77,10 +77,12 @@ export async function openControl({
       response
         .writeHead(status, { 'Content-Type': 'application/json' })
         .end(`${JSON.stringify(value ?? null, null, 2)}\n`)
+    // The API reads local files (installerFile, archiveFile), so no web page in the user's browser may call it.
+    if (request.headers.origin) return send(403, { error: 'The control API does not serve web pages.' })
     try {
       const body = await text(request)
       const result = await action(body ? JSON.parse(body) : {})
-      if (request.method !== 'GET') keepAccount()
+      if (request.method !== 'GET') saveAccount()
       send(200, result)
     } catch (error) {
       send(400, { error: error.message })

@@ -1,10 +1,10 @@
 // How fast an account may download, and the tickets for public packages.
 
 import { accountHosts, activeDeviceOf, api } from './accounts.mjs'
-import { document, json, Refusal } from './answers.mjs'
-import { checkPermit, permit } from './permits.mjs'
+import { document, HttpError, json } from './responses.mjs'
 import { route } from './routes.mjs'
 import { origin } from './settings.mjs'
+import { checkSignedUrl, signUrl } from './signed-urls.mjs'
 import { sha256 } from './signing.mjs'
 
 const ticketLifetime = 110 // seconds; the Hub accepts 120, seen from its own clock
@@ -24,14 +24,14 @@ export function downloadRoutes(account, clock, catalog) {
   function packageOf({ addonId, publicationId, digest }) {
     const entry = catalog.entries.get(publicationId)
     if (entry?.release.addonId !== addonId || entry.payload.packageSha256 !== digest)
-      throw new Refusal(404, 'PACKAGE_NOT_FOUND')
+      throw new HttpError(404, 'PACKAGE_NOT_FOUND')
     return entry
   }
 
   function ticket(request) {
     const { payload } = packageOf(request)
     const { downloadPolicy, downloadSubject } = policyOf(request)
-    const Location = permit(origin.packages, request.path.replace('/hub-broker/api/v2/creator/objects', ''), {
+    const Location = signUrl(origin.packages, request.path.replace('/hub-broker/api/v2/creator/objects', ''), {
       expires: Math.floor(clock.now() / 1000) + ticketLifetime,
       sha256: payload.packageSha256,
       bytes: payload.packageByteSize,
@@ -47,7 +47,7 @@ export function downloadRoutes(account, clock, catalog) {
   }
 
   function sendWithTicket(request) {
-    checkPermit(request, clock)
+    checkSignedUrl(request, clock)
     return send(request)
   }
 

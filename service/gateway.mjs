@@ -4,9 +4,9 @@
 import http from 'node:http'
 import https from 'node:https'
 
-// answer(request, response): called for each request, whose Host header names one of the hosts.
+// handle(request, response) is called for each decrypted request.
 // state of a host: { certificate: kind, connect: 'open' | 'refused' | 'silent' }
-export async function openGateway({ hostNames, certificates, answer, onRefusedHost }) {
+export async function openGateway({ hostNames, certificates, handle, onRefusedHost }) {
   const states = new Map(hostNames.map((name) => [name, { certificate: 'valid', connect: 'open' }]))
   const tls = https.createServer(
     {
@@ -18,7 +18,7 @@ export async function openGateway({ hostNames, certificates, answer, onRefusedHo
         }
       },
     },
-    (request, response) => answer(request, response),
+    handle,
   )
   tls.keepAliveTimeout = 0
   tls.on('tlsClientError', () => {}) // a client that refuses the certificate

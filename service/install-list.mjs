@@ -1,8 +1,8 @@
-// The account's shared list of add-ons to install: a computer claims an item for a while, reports, and gives it back.
+// The account's shared list of add-ons to install: a device takes a lease on an item and reports its status.
 
 import { randomBytes, randomUUID } from 'node:crypto'
 import { accountHosts, activeDeviceOf, api } from './accounts.mjs'
-import { demand, json, membersOf, Refusal } from './answers.mjs'
+import { HttpError, json, membersOf, validate } from './responses.mjs'
 import { route } from './routes.mjs'
 
 const leaseLifetime = 120_000
@@ -22,7 +22,7 @@ export function addToList(account, { publicationId, addonId, addonVersionId, nam
   return item
 }
 
-// What the user does on the site, or time by itself: "retry", "cancel", "remove" or "lapse".
+// "retry", "cancel" and "remove" are the site's buttons; "lapse" expires the lease.
 export function changeItem(account, id, change) {
   const item = account.list.find((each) => each.id === id)
   if (!item) throw new Error('Unknown item.')
@@ -76,10 +76,10 @@ export function installListRoutes(account, clock) {
     })
   }
 
-  function prefer(request) {
+  function setPreferences(request) {
     const own = device(request)
     const { simulatorIds } = membersOf(request, ['simulatorIds'])
-    demand(
+    validate(
       simulatorIds.length >= 1 && simulatorIds.every((id) => ['msfs2020', 'msfs2024'].includes(id)),
       'simulatorIds',
     )
@@ -90,18 +90,18 @@ export function installListRoutes(account, clock) {
 
   function find(id) {
     const item = account.list.find((each) => each.id === id)
-    if (!item) throw new Refusal(404, 'QUEUE_ITEM_NOT_FOUND')
+    if (!item) throw new HttpError(404, 'QUEUE_ITEM_NOT_FOUND')
     return item
   }
 
   function claim(request) {
     const own = device(request)
     const item = find(membersOf(request, ['id']).id)
-    if (item.status === 'completed') throw new Refusal(409, 'QUEUE_ITEM_COMPLETED')
+    if (item.status === 'completed') throw new HttpError(409, 'QUEUE_ITEM_COMPLETED')
     if (!final.includes(item.status)) {
       const taken =
         item.owner && item.owner !== own.id && active.includes(item.status) && item.lease.expires > clock.now()
-      if (taken) throw new Refusal(409, 'QUEUE_ITEM_CLAIMED')
+      if (taken) throw new HttpError(409, 'QUEUE_ITEM_CLAIMED')
       const lease = { token: randomBytes(32).toString('base64url'), expires: clock.now() + leaseLifetime }
       Object.assign(item, { status: 'claimed', reasonCode: undefined, owner: own.id, lease })
     }
@@ -113,8 +113,8 @@ export function installListRoutes(account, clock) {
     const own = device(request)
     const item = find(request.itemId)
     const { leaseToken, reasonCode, status } = membersOf(request, ['leaseToken', 'reasonCode', 'status'])
-    demand([...active, ...final].includes(status), 'status')
-    if (item.owner !== own.id || item.lease?.token !== leaseToken) throw new Refusal(409, 'QUEUE_LEASE_LOST')
+    validate([...active, ...final].includes(status), 'status')
+    if (item.owner !== own.id || item.lease?.token !== leaseToken) throw new HttpError(409, 'QUEUE_LEASE_LOST')
     if (!final.includes(item.status)) {
       item.lease.expires = clock.now() + leaseLifetime
       Object.assign(item, { status, reasonCode: reasonCode ?? undefined })
@@ -124,7 +124,7 @@ export function installListRoutes(account, clock) {
 
   return [
     route('GET', accountHosts, `${api}/install-queue`, (request) => show(device(request))),
-    route('PUT', accountHosts, `${api}/install-queue/preferences`, prefer),
+    route('PUT', accountHosts, `${api}/install-queue/preferences`, setPreferences),
     route('POST', accountHosts, `${api}/install-queue/claim`, claim),
     route('POST', accountHosts, `${api}/install-queue/:itemId/status`, report),
   ]

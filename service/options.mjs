@@ -13,7 +13,7 @@ const readers = {
   },
 }
 
-// Returns { options, command }; a mistake ends the program.
+// Returns { options, command }; exits on an invalid option.
 export function readOptions([...given]) {
   const options = {}
   try {

@@ -9,7 +9,7 @@ import { origin } from './settings.mjs'
 const handler = fileURLToPath(new URL('desktop/open-page', import.meta.url))
 const entry = 'talvena-service-pages.desktop'
 
-// Registers the handler below `folder`, and answers the variables that put it into effect.
+// Registers the handler below `folder`, and returns the variables that put it into effect.
 export function pageHandlerEnvironment(folder) {
   const { XDG_CONFIG_HOME, XDG_CONFIG_DIRS, XDG_DATA_DIRS } = process.env
   const ownConfig = XDG_CONFIG_HOME || join(homedir(), '.config')

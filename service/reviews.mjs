@@ -2,10 +2,10 @@
 
 import { createPublicKey, randomBytes, randomUUID, verify } from 'node:crypto'
 import { accountHosts, activeDeviceOf, api } from './accounts.mjs'
-import { bodyOf, demand, document, json, membersOf, Refusal } from './answers.mjs'
-import { checkPermit, permit } from './permits.mjs'
+import { bodyOf, document, HttpError, json, membersOf, validate } from './responses.mjs'
 import { route } from './routes.mjs'
 import { origin } from './settings.mjs'
+import { checkSignedUrl, signUrl } from './signed-urls.mjs'
 import { canonicalJson, sha256 } from './signing.mjs'
 import { candidates } from './world/candidates.mjs'
 import { uuid } from './world/identity.mjs'
@@ -75,14 +75,14 @@ export function createReviews(account, clock, catalog) {
 
   function reviewer(request) {
     const device = activeDeviceOf(account, clock, request)
-    if (!account.reviewer) throw new Refusal(403, 'REVIEWER_ROLE_REQUIRED')
+    if (!account.reviewer) throw new HttpError(403, 'REVIEWER_ROLE_REQUIRED')
     return device
   }
 
   function find({ candidateId }) {
     const candidate = all().get(candidateId)
-    if (!candidate) throw new Refusal(404, 'REVIEW_CANDIDATE_NOT_FOUND')
-    if (reviewOf(candidateId).withdrawn) throw new Refusal(410, 'CANDIDATE_WITHDRAWN', 'La version a été retirée.')
+    if (!candidate) throw new HttpError(404, 'REVIEW_CANDIDATE_NOT_FOUND')
+    if (reviewOf(candidateId).withdrawn) throw new HttpError(410, 'CANDIDATE_WITHDRAWN', 'La version a été retirée.')
     return candidate
   }
 
@@ -127,7 +127,7 @@ export function createReviews(account, clock, catalog) {
   async function image(request) {
     reviewer(request)
     const found = find(request).pictures.find(({ id }) => id === request.pictureId)
-    if (!found) throw new Refusal(404, 'REVIEW_IMAGE_NOT_FOUND')
+    if (!found) throw new HttpError(404, 'REVIEW_IMAGE_NOT_FOUND')
     const [scene, palette, seed] = found.drawing
     const bytes = await picture({ scene, palette, seed }, pictureWidth, 'png')
     return json({ data: { dataUrl: `data:image/png;base64,${bytes.toString('base64')}` } })
@@ -142,8 +142,8 @@ export function createReviews(account, clock, catalog) {
       'nativeRunId',
       'deviceKeyId',
     ])
-    demand(schemaVersion === 'hub-reviewer-ticket-request-2', 'schemaVersion')
-    if (deviceKeyId !== device.keyId) throw new Refusal(409, 'REVIEW_DEVICE_KEY_MISMATCH')
+    validate(schemaVersion === 'hub-reviewer-ticket-request-2', 'schemaVersion')
+    if (deviceKeyId !== device.keyId) throw new HttpError(409, 'REVIEW_DEVICE_KEY_MISMATCH')
     const { runs } = reviewOf(candidateId)
     runs[nativeRunId] ??= {
       reviewTicketId: randomUUID(),
@@ -151,8 +151,8 @@ export function createReviews(account, clock, catalog) {
       receiptExpiresAt: new Date(clock.now() + receiptLifetime).toISOString(),
     }
     const run = runs[nativeRunId]
-    if (run.acknowledgement) throw new Refusal(409, 'REVIEW_NATIVE_RUN_ALREADY_USED')
-    if (Date.parse(run.receiptExpiresAt) <= clock.now()) throw new Refusal(410, 'REVIEW_TICKET_EXPIRED')
+    if (run.acknowledgement) throw new HttpError(409, 'REVIEW_NATIVE_RUN_ALREADY_USED')
+    if (Date.parse(run.receiptExpiresAt) <= clock.now()) throw new HttpError(410, 'REVIEW_TICKET_EXPIRED')
     const expires = clock.now() + ticketLifetime
     const { reviewTicketId, receiptNonce, receiptExpiresAt } = run
     return json({
@@ -166,7 +166,7 @@ export function createReviews(account, clock, catalog) {
         receiptExpiresAt,
         nativeRunId,
         predecessor,
-        downloadUrl: permit(origin.reviews, `/candidates/${candidateId}/${files.sha256}.tvpkg`, {
+        downloadUrl: signUrl(origin.reviews, `/candidates/${candidateId}/${files.sha256}.tvpkg`, {
           expires: Math.floor(expires / 1000),
         }),
         expiresAt: new Date(expires).toISOString(),
@@ -175,7 +175,7 @@ export function createReviews(account, clock, catalog) {
   }
 
   function send(request) {
-    checkPermit(request, clock)
+    checkSignedUrl(request, clock)
     return document(request, find(request).bytes, { type: 'application/octet-stream' })
   }
 
@@ -184,18 +184,21 @@ export function createReviews(account, clock, catalog) {
     const { identities, addon, files } = find(request)
     const { candidateId } = identities
     const { nativeSignature, ...receipt } = bodyOf(request)
-    const sealed = canonicalJson(receipt)
+    const signedText = canonicalJson(receipt)
     const key = createPublicKey({ key: Buffer.from(device.publicKey, 'base64'), format: 'der', type: 'spki' })
     const genuine = verify(
       'sha256',
-      Buffer.from(sealed),
+      Buffer.from(signedText),
       { key, dsaEncoding: 'ieee-p1363' },
       Buffer.from(nativeSignature ?? '', 'base64url'),
     )
-    demand(genuine && receipt.deviceId === device.id && receipt.deviceKeyId === device.keyId, 'signature')
+    validate(genuine && receipt.deviceId === device.id && receipt.deviceKeyId === device.keyId, 'signature')
     const review = reviewOf(candidateId)
     const run = review.runs[receipt.nativeRunId]
-    demand(run && receipt.reviewTicketId === run.reviewTicketId && receipt.receiptNonce === run.receiptNonce, 'binding')
+    validate(
+      run && receipt.reviewTicketId === run.reviewTicketId && receipt.receiptNonce === run.receiptNonce,
+      'binding',
+    )
     const expected = {
       ...identities,
       addonId: addon.id,
@@ -203,14 +206,15 @@ export function createReviews(account, clock, catalog) {
       version: addon.version,
       ...files,
     }
-    for (const [name, value] of Object.entries(expected)) demand(receipt[name] === value, name)
+    for (const [name, value] of Object.entries(expected)) validate(receipt[name] === value, name)
 
-    const receiptSha256 = sha256(sealed) // a receipt sent again has a new signature but the same content
+    const receiptSha256 = sha256(signedText) // a receipt sent again has a new signature but the same content
     if (run.acknowledgement) {
-      if (run.acknowledgement.receiptSha256 !== receiptSha256) throw new Refusal(409, 'REVIEW_NATIVE_RUN_ALREADY_USED')
+      if (run.acknowledgement.receiptSha256 !== receiptSha256)
+        throw new HttpError(409, 'REVIEW_NATIVE_RUN_ALREADY_USED')
       return json({ data: run.acknowledgement })
     }
-    if (Date.parse(run.receiptExpiresAt) <= clock.now()) throw new Refusal(410, 'REVIEW_RECEIPT_EXPIRED')
+    if (Date.parse(run.receiptExpiresAt) <= clock.now()) throw new HttpError(410, 'REVIEW_RECEIPT_EXPIRED')
     const approvalEligible = run === Object.values(review.runs).at(-1)
     if (approvalEligible) review.status = 'passed'
     run.acknowledgement = {

@@ -5,7 +5,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { accountRoutes, newAccount } from './accounts.mjs'
-import { deliver, json } from './answers.mjs'
 import { createCatalog } from './catalog.mjs'
 import { catalogRoutes } from './catalog-routes.mjs'
 import { createCertificates } from './certificates.mjs'
@@ -13,11 +12,12 @@ import { openControl } from './control.mjs'
 import { downloadRoutes } from './downloads.mjs'
 import { openGateway } from './gateway.mjs'
 import { installListRoutes } from './install-list.mjs'
+import { deliver, json } from './responses.mjs'
 import { createReviews } from './reviews.mjs'
 import { findRoute } from './routes.mjs'
 import { hosts } from './settings.mjs'
 import { siteRoutes } from './site.mjs'
-import { createSwitches, switchedAnswer } from './switches.mjs'
+import { createSwitches, switchedResponse } from './switches.mjs'
 import { createUpdates } from './updates.mjs'
 import { addons as demonstration } from './world/addons.mjs'
 import { moreAddons } from './world/more-addons.mjs'
@@ -38,7 +38,7 @@ function catalogOf(count) {
   return [...latest, ...moreAddons(count - latest.length)]
 }
 
-// addons: how many the catalogue offers; left out, those of the demonstration.
+// addons: how many the catalogue offers; by default, those of the demonstration.
 // accountFile: keeps the account from one run to the next.
 export async function startService({ addons = demonstration.length, accountFile } = {}) {
   const catalog = await createCatalog(catalogOf(addons))
@@ -58,27 +58,27 @@ export async function startService({ addons = demonstration.length, accountFile 
     ...siteRoutes(account, catalog),
   ]
 
-  function keepAccount() {
+  function saveAccount() {
     if (!accountFile) return
     writeFileSync(`${accountFile}.tmp`, JSON.stringify(account), { mode: 0o600 })
     renameSync(`${accountFile}.tmp`, accountFile)
   }
 
-  async function ownAnswer(request) {
+  async function normalResponse(request) {
     if (request.method === 'OPTIONS') return { status: 204 }
     const handler = findRoute(routes, request)
     try {
       return handler ? await handler(request) : json({ code: 'NOT_FOUND', detail: 'There is nothing here.' }, 404)
     } catch (error) {
-      if (!error.answer) console.error(error)
-      return error.answer ?? json({ code: 'SERVICE_FAILURE', detail: error.message }, 500)
+      if (!error.response) console.error(error)
+      return error.response ?? json({ code: 'SERVICE_FAILURE', detail: error.message }, 500)
     } finally {
-      if (request.method !== 'GET') keepAccount()
+      if (request.method !== 'GET') saveAccount()
     }
   }
 
   // A malformed request or switch ends its connection, not the service.
-  const answer = (incoming, response, host) =>
+  const handle = (incoming, response, host) =>
     respond(incoming, response, host).catch((error) => {
       console.error(error)
       response.destroy()
@@ -103,7 +103,9 @@ export async function startService({ addons = demonstration.length, accountFile 
     }
     const request = { method, host: url.host, path: url.pathname, query: url.searchParams, headers, body: entry.body }
     const rule = method === 'OPTIONS' ? undefined : switches.take(request)
-    const reply = rule ? await switchedAnswer(rule, request, () => ownAnswer(request)) : await ownAnswer(request)
+    const reply = rule
+      ? await switchedResponse(rule, request, () => normalResponse(request))
+      : await normalResponse(request)
     entry.status = reply.status
     if (rule?.hold) await switches.untilRemoved(rule)
     entry.bytesSent = await deliver(incoming, response, reply, new Date(clock.now()).toUTCString(), rule)
@@ -114,7 +116,7 @@ export async function startService({ addons = demonstration.length, accountFile 
   const gateway = await openGateway({
     hostNames: Object.values(hosts),
     certificates,
-    answer,
+    handle,
     onRefusedHost: (host) => log.push({ at: new Date().toISOString(), method: 'CONNECT', host, refused: true }),
   })
   const control = await openControl({
@@ -125,10 +127,10 @@ export async function startService({ addons = demonstration.length, accountFile 
     certificates,
     catalog,
     account,
-    keepAccount,
+    saveAccount,
     updates,
     reviews,
-    site: (incoming, response) => answer(incoming, response, hosts.web),
+    site: (incoming, response) => handle(incoming, response, hosts.web),
   })
   return {
     proxy: gateway.address,

@@ -17,7 +17,7 @@ beforeEach(() => control('DELETE', '/switches'))
 const index = `${origin.api}/api/v2/creator/catalog-index.json`
 const path = new URL(index).pathname
 
-test('switches change an answer as they say', async (t) => {
+test('switches change status, headers, body and delivery', async (t) => {
   const whole = (await curl(index)).body.length
   const cases = [
     ['status', { status: 503, body: { error: 'down' } }, { exit: 0, status: 503, body: '{"error":"down"}' }],
@@ -43,7 +43,7 @@ test('switches change an answer as they say', async (t) => {
     })
 })
 
-test('a switch applies as many times as it says', async () => {
+test('a switch honours skip and times', async () => {
   await control('POST', '/switches', { path, status: 503, skip: 1, times: 1 })
   const statuses = []
   for (let i = 0; i < 3; i++) statuses.push((await curl(index)).status)
@@ -63,7 +63,13 @@ test('hosts can present wrong certificates or be unreachable', async () => {
   assert.equal((await curl('https://example.org/')).exit, 56)
 })
 
-test('the clock can run ahead and the log tells what came in', async () => {
+test('the control API refuses requests from web pages', async () => {
+  const request = { method: 'POST', headers: { Origin: 'https://example.org' }, body: '{"status": 500}' }
+  assert.equal((await fetch(`${service.control}/switches`, request)).status, 403)
+  assert.deepEqual(await control('GET', '/switches'), [])
+})
+
+test('the clock can run ahead and the log records each request', async () => {
   await control('PUT', '/clock', { offsetSeconds: 400 })
   await control('DELETE', '/log')
   const { headers } = await curl(`${index}?x=1`, '-X', 'POST', '-d', 'hello')

@@ -5,13 +5,13 @@ import { settings } from './settings.mjs'
 
 export const sha256 = (bytes) => hash('sha256', bytes)
 
-export function sha256OfPieces(pieces) {
+export function sha256OfChunks(chunks) {
   const digest = createHash('sha256')
-  for (const piece of pieces) digest.update(piece)
+  for (const chunk of chunks) digest.update(chunk)
   return digest.digest('hex')
 }
 
-// JavaScript sorts texts by UTF-16 units and writes numbers and texts exactly as RFC 8785 asks.
+// JavaScript sorts strings by UTF-16 units and writes numbers and strings exactly as RFC 8785 asks.
 export function canonicalJson(value) {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join(',')}]`
   if (value === null || typeof value !== 'object') return JSON.stringify(value)

@@ -2,8 +2,8 @@
 // the pages at the control address, without the maker's host names.
 
 import { settlePairing } from './accounts.mjs'
-import { html, json } from './answers.mjs'
 import { addToList, changeItem } from './install-list.mjs'
+import { html, json } from './responses.mjs'
 import { route } from './routes.mjs'
 import { origin } from './settings.mjs'
 import { asHtml } from './world/texts.mjs'

@@ -1,29 +1,12 @@
-// Switches that change how the service answers chosen requests, so that tests can see the Hub cope.
-// README.md lists their members.
+// Fault injection: a switch is a rule that changes the responses to matching requests. README.md lists its members.
 
 import { EventEmitter, once } from 'node:events'
-import { filler, json } from './answers.mjs'
+import { filler, json } from './responses.mjs'
 
 const members = [
-  'method',
-  'host',
-  'path',
-  'skip',
-  'times',
-  'status',
-  'headers',
-  'body',
-  'text',
-  'base64',
-  'bytes',
-  'redirect',
-  'ignoreRange',
-  'contentLength',
-  'hold',
-  'headDelay',
-  'chunkSize',
-  'chunkDelay',
-  'cutAfter',
+  ...['method', 'host', 'path', 'skip', 'times'],
+  ...['status', 'headers', 'body', 'text', 'base64', 'bytes', 'redirect', 'ignoreRange'],
+  ...['contentLength', 'headDelay', 'chunkSize', 'chunkDelay', 'cutAfter'],
 ]
 
 const matches = (pattern, text) =>
@@ -53,7 +36,7 @@ export function createSwitches() {
       return active.get(id)
     },
 
-    // The newest switch that fits the request, counted as used.
+    // The newest switch that matches the request, counted as used.
     take({ method, host, path }) {
       for (const rule of [...active.values()].reverse()) {
         if (!matches(rule.method, method) || !matches(rule.host, host) || !matches(rule.path, path)) continue
@@ -65,24 +48,20 @@ export function createSwitches() {
   }
 }
 
-const replacedBody = ({ body, text, base64, bytes }) =>
-  body !== undefined
-    ? json(body).body
-    : text !== undefined
-      ? Buffer.from(text)
-      : base64 !== undefined
-        ? Buffer.from(base64, 'base64')
-        : bytes !== undefined
-          ? filler(bytes)
-          : undefined
+function replacedBody({ body, text, base64, bytes }) {
+  if (body !== undefined) return json(body).body
+  if (text !== undefined) return Buffer.from(text)
+  if (base64 !== undefined) return Buffer.from(base64, 'base64')
+  if (bytes !== undefined) return filler(bytes)
+}
 
-// The answer that a switch makes of the service's own one; a null header is left out.
-export async function switchedAnswer(rule, request, ownAnswer) {
+// The response under a switch. A null header is omitted.
+export async function switchedResponse(rule, request, normalResponse) {
   if (rule.ignoreRange) delete request.headers.range
   const body = replacedBody(rule)
   const status = rule.status ?? (rule.redirect ? 302 : undefined)
   const own =
-    body === undefined && (status === undefined || status < 300) ? await ownAnswer() : { status: 200, headers: {} }
+    body === undefined && (status === undefined || status < 300) ? await normalResponse() : { status: 200, headers: {} }
   const headers = {
     ...own.headers,
     ...(rule.body !== undefined && json(null).headers),

@@ -1,8 +1,8 @@
 // The signed publication of the newest Hub, and its installer.
 
 import { readFileSync } from 'node:fs'
-import { document, json } from './answers.mjs'
 import { merge } from './merge.mjs'
+import { document, json } from './responses.mjs'
 import { route } from './routes.mjs'
 import { origin, settings } from './settings.mjs'
 import { sha256, signature } from './signing.mjs'

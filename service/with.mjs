@@ -36,13 +36,13 @@ for (const name of ['HTTPS_PROXY', 'http_proxy', 'all_proxy', 'ALL_PROXY', 'no_p
 
 if (options.pages) Object.assign(environment, pageHandlerEnvironment(dirname(service.caFile)))
 
-// With processes of its own, the command sees neither a real simulator nor the stand-in of another test. Not so with
+// In its own PID namespace, the command sees neither a real simulator nor the stand-in of another test. Not so with
 // --pages: the browser that it starts must outlive it.
-const ownProcesses = options.pages ? [] : ['--unshare-pid', '--proc', '/proc']
+const pidNamespace = options.pages ? [] : ['--unshare-pid', '--proc', '/proc']
 
 const child = spawn(
   'bwrap',
-  ['--die-with-parent', '--dev-bind', '/', '/', '--ro-bind', bundle, systemBundle, ...ownProcesses, ...command],
+  ['--die-with-parent', '--dev-bind', '/', '/', '--ro-bind', bundle, systemBundle, ...pidNamespace, ...command],
   { stdio: 'inherit', env: environment },
 )
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))

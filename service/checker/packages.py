@@ -1,4 +1,4 @@
-"""The rules of package archives, held against what was signed."""
+"""The rules of package archives, checked against what was signed."""
 
 import io
 import json

@@ -100,7 +100,7 @@ def https(value):
 
 
 class Rules:
-    """Collects what is broken, each with the document that it is said of."""
+    """Collects what is broken, each with the name of its document."""
 
     def __init__(self, about):
         self.about = about

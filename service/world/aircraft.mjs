@@ -1,4 +1,4 @@
-import { both, newer, older } from './targets.mjs'
+import { both, bothWithCommunity2024, newer, older } from './targets.mjs'
 
 export const aircraft = [
   {
@@ -103,7 +103,7 @@ It is the largest package of the catalogue: make yourself a coffee.`,
     version: '1.0.3',
     updatedAt: '2026-11-19T10:00:00Z',
     profile: 'tvpkg-2',
-    targets: ['msfs-2020-community', 'msfs-2024-community2024'],
+    targets: bothWithCommunity2024,
     size: 1650,
     tags: ['école', 'tourisme'],
     folders: [

@@ -1,6 +1,6 @@
-// What the invented add-ons hold: simulator packages with the files that such packages have, in small.
+// The files of the invented add-ons: small simulator packages with a realistic layout.
 
-import { invented } from './identity.mjs'
+import { noiseBytes } from './identity.mjs'
 
 const folderWord = (text) => text.normalize('NFD').replace(/[^A-Za-z0-9]+/g, '')
 const config = (title, sections) =>
@@ -14,8 +14,7 @@ const config = (title, sections) =>
     .join('')}`
 const kilobyte = 1024
 
-// A reviewed script and a reviewed WebAssembly module (the smallest valid one). Only packages of the second version may
-// bring them.
+// A reviewed script and a reviewed WebAssembly module (the smallest valid one). Only version 2 profiles may contain them.
 const reviewed = {
   script: (path, name) => ({
     path,
@@ -25,7 +24,7 @@ const reviewed = {
   webassembly: (path) => ({ path, reviewed: 'webassembly', data: Buffer.from('0061736d01000000', 'hex') }),
 }
 
-const makers = {
+const generators = {
   aircraft({ slug, name, author, active, size }) {
     const folder = `SimObjects/Airplanes/${folderWord(name)}`
     const texture = `${folder}/texture`
@@ -58,9 +57,9 @@ const makers = {
           nodes: [{ name }],
         }),
       },
-      { path: `${folder}/model/${folderWord(name)}.bin`, data: invented(`${slug} model`, size * 0.3) },
+      { path: `${folder}/model/${folderWord(name)}.bin`, data: noiseBytes(`${slug} model`, size * 0.3) },
       { path: `${texture}/texture.cfg`, data: config(name, { fltsim: { 'fallback.1': '..\\..\\..\\..\\texture' } }) },
-      ...skins.map((path) => ({ path, data: invented(slug + path, size * 0.175) })),
+      ...skins.map((path) => ({ path, data: noiseBytes(slug + path, size * 0.175) })),
       ...(active
         ? [
             reviewed.script(`html_ui/Pages/VCockpit/Instruments/${folderWord(name)}/panel.js`, name),
@@ -73,18 +72,18 @@ const makers = {
   scenery({ slug, name, author, size }) {
     const place = slug.replaceAll('-', '_')
     return [
-      { path: `scenery/${folderWord(author)}/${place}.bgl`, data: invented(`${slug} scenery`, size * 0.2) },
+      { path: `scenery/${folderWord(author)}/${place}.bgl`, data: noiseBytes(`${slug} scenery`, size * 0.2) },
       {
         path: `scenery/${folderWord(author)}/modèles/${place}_bâtiments.bgl`,
-        data: invented(`${slug} buildings`, size * 0.3),
+        data: noiseBytes(`${slug} buildings`, size * 0.3),
       },
       {
         path: `scenery/${folderWord(author)}/texture/${place}_runway.dds`,
-        data: invented(`${slug} runway`, size * 0.3),
+        data: noiseBytes(`${slug} runway`, size * 0.3),
       },
       {
         path: `scenery/${folderWord(author)}/texture/${place}_ground.dds`,
-        data: invented(`${slug} ground`, size * 0.2),
+        data: noiseBytes(`${slug} ground`, size * 0.2),
       },
       { path: `ContentInfo/${slug}/lisez-moi.txt`, data: `${name}\n${author}\n` },
     ]
@@ -105,35 +104,35 @@ const makers = {
         path: `${folder}/TEXTURE.${folderWord(slug)}/texture.cfg`,
         data: config(name, { fltsim: { 'fallback.1': `..\\${base}\\texture` } }),
       },
-      { path: `${folder}/TEXTURE.${folderWord(slug)}/FUSELAGE_ALBD.PNG.DDS`, data: invented(slug, size) },
+      { path: `${folder}/TEXTURE.${folderWord(slug)}/FUSELAGE_ALBD.PNG.DDS`, data: noiseBytes(slug, size) },
     ]
   },
 
   utility({ slug, name, active, size }) {
     const panel = `html_ui/InGamePanels/${folderWord(name)}`
     return [
-      { path: `InGamePanels/${slug}.spb`, data: invented(`${slug} panel`, 2 * kilobyte) },
+      { path: `InGamePanels/${slug}.spb`, data: noiseBytes(`${slug} panel`, 2 * kilobyte) },
       {
         path: `${panel}/${folderWord(name)}.html`,
         data: `<!doctype html><title>${name}</title><ingame-ui id="${slug}"></ingame-ui>\n`,
       },
       { path: `${panel}/${folderWord(name)}.css`, data: `#${slug} { display: grid; }\n` },
-      { path: `${panel}/images/atlas.dds`, data: invented(slug, size) },
+      { path: `${panel}/images/atlas.dds`, data: noiseBytes(slug, size) },
       ...(active ? [reviewed.script(`${panel}/${folderWord(name)}.js`, name)] : []),
     ]
   },
 
-  brief: ({ slug, size }) => [{ path: `texture/${slug}.dds`, data: invented(slug, size) }],
+  brief: ({ slug, size }) => [{ path: `texture/${slug}.dds`, data: noiseBytes(slug, size) }],
 }
 
 const contentTypes = { aircraft: 'AIRCRAFT', scenery: 'SCENERY', livery: 'LIVERY', utility: 'MISC' }
 
-// The simulator's clock: tenths of microseconds since 1601.
+// A Windows FILETIME: tenths of microseconds since 1601.
 const fileTime = (date) => (Date.parse(date) / 1000 + 11644473600) * 1e7
 
 // One simulator package: its own files, then the manifest and the layout that the simulator reads.
 export function simulatorPackage({ type, name, author, version, updatedAt, brief, ...more }) {
-  const files = makers[brief ? 'brief' : type]({ name, author, ...more, size: more.size * kilobyte })
+  const files = generators[brief ? 'brief' : type]({ name, author, ...more, size: more.size * kilobyte })
   const layout = files.map(({ path, data }) => ({ path, size: Buffer.byteLength(data), date: fileTime(updatedAt) }))
   const manifest = {
     dependencies: [],

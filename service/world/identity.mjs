@@ -1,4 +1,4 @@
-// Identities that stay the same from start to start, and the bytes of invented files.
+// Ids that are the same in every run, and the bytes of invented files.
 
 import { createCipheriv, hash } from 'node:crypto'
 import { crc32 } from 'node:zlib'
@@ -13,12 +13,12 @@ export function uuid(...names) {
   return bytes.toString('hex').replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
 }
 
-// Noise that bears a harmless mark every 64 bytes, so that each piece from there on looks like a texture.
+// Noise with a DDS signature every 64 bytes, so that no slice starts with the magic bytes of an executable.
 const noise = createCipheriv('aes-128-ctr', namespace, Buffer.alloc(16)).update(Buffer.alloc(1 << 20))
 for (let at = 0; at < noise.length; at += 64) noise.write('DDS ', at)
 
-// Bytes that look packed and differ from name to name.
-export function invented(name, size) {
+// Incompressible bytes that depend on the name.
+export function noiseBytes(name, size) {
   const from = (crc32(name) % (1 << 13)) * 64
   const bytes = noise.subarray(from, from + size)
   return bytes.length < Math.floor(size) ? Buffer.alloc(size, bytes) : bytes

@@ -1,7 +1,8 @@
 import { uuid } from './identity.mjs'
-import { both, newer } from './targets.mjs'
+import { both, bothWithCommunity2024, newer } from './targets.mjs'
 
-const painted = (slug, label) => [
+// The Hub installs a dependency into the same Community folder, so a livery needs the same targets as its aircraft.
+const requiresAircraft = (slug, label) => [
   {
     id: slug,
     label,
@@ -24,7 +25,7 @@ export const liveries = [
     targets: newer,
     size: 900,
     tags: ['ligne'],
-    dependencies: painted('sterne-600', 'Sterne 600'),
+    dependencies: requiresAircraft('sterne-600', 'Sterne 600'),
     pictures: [['fin', 'gold', 'solenne', 'La dérive de la livrée Solenne']],
     summary: 'Les couleurs d’une compagnie qui vole vers le soir.',
     fr: 'Peinte en haute définition, avec les marquages de sécurité, l’usure des marches et l’immatriculation que vous voulez.',
@@ -38,14 +39,14 @@ export const liveries = [
     version: '1.1.0',
     updatedAt: '2026-11-20T20:00:00Z',
     profile: 'tvpkg-1',
-    targets: both,
+    targets: bothWithCommunity2024,
     size: 600,
     tags: ['tourisme'],
-    dependencies: painted('courlis-21', 'Courlis 21'),
+    dependencies: requiresAircraft('courlis-21', 'Courlis 21'),
     pictures: [['fin', 'dusk', 'aurore', 'La dérive de la livrée Aurore']],
     summary: 'Du violet au corail, comme le ciel du premier vol de la journée.',
     fr: 'Une livrée privée, peinte pour un anniversaire et partagée ensuite.',
-    en: 'A private livery, painted for a birthday and shared afterwards.',
+    en: 'A private livery, requiresAircraft for a birthday and shared afterwards.',
   },
   {
     slug: 'livree-grand-nord',
@@ -58,7 +59,7 @@ export const liveries = [
     targets: newer,
     size: 650,
     tags: ['ligne', 'hiver'],
-    dependencies: painted('grand-duc-940', 'Grand-Duc 940'),
+    dependencies: requiresAircraft('grand-duc-940', 'Grand-Duc 940'),
     pictures: [['fin', 'night', 'nord', 'La dérive de la livrée Grand Nord']],
     summary: 'Bleu nuit et bandes claires : on la voit de loin sur la neige.',
     fr: 'La livrée de la ligne polaire, avec la peinture antireflet du nez et les numéros de flotte.',
@@ -75,11 +76,11 @@ export const liveries = [
     targets: both,
     size: 700,
     tags: ['hydravion'],
-    dependencies: painted('pelican-f2', 'Pélican F2'),
+    dependencies: requiresAircraft('pelican-f2', 'Pélican F2'),
     pictures: [['fin', 'lagoon', 'maree', 'La dérive de la livrée Marée haute']],
     summary: 'Six bleus, du large au rivage.',
     fr: 'Les flotteurs portent le trait de la dernière grande marée. Le sel aussi est peint.',
-    en: 'The floats carry the mark of the last spring tide. The salt is painted too.',
+    en: 'The floats carry the mark of the last spring tide. The salt is requiresAircraft too.',
   },
   {
     slug: 'livree-secours',
@@ -92,7 +93,7 @@ export const liveries = [
     targets: both,
     size: 700,
     tags: ['montagne', 'hydravion'],
-    dependencies: painted('pelican-f2', 'Pélican F2'),
+    dependencies: requiresAircraft('pelican-f2', 'Pélican F2'),
     pictures: [['above:float', 'alpine', 'secours', 'Le Pélican F2 aux couleurs des secours']],
     summary: 'Rouge vif et blanc : faite pour être trouvée.',
     fr: 'Avec le treuil, la civière repliée et les bandes réfléchissantes qui répondent aux phares.',
@@ -109,7 +110,7 @@ export const liveries = [
     targets: newer,
     size: 800,
     tags: ['affaires', 'nuit'],
-    dependencies: painted('martinet', 'Martinet, jet léger'),
+    dependencies: requiresAircraft('martinet', 'Martinet, jet léger'),
     pictures: [['fin', 'dawn', 'nocturne', 'La dérive de la livrée Nocturne']],
     summary: 'Sobre le jour, elle se remarque la nuit.',
     fr: 'Un vernis sombre où les feux de la piste se reflètent. Aucune immatriculation visible de loin, c’est voulu.',

@@ -1,4 +1,4 @@
-// The papers that come with some add-ons: a manual as PDF in two languages, and texts.
+// The documents that come with some add-ons: a manual as PDF in two languages, and texts.
 
 import { asLines } from './texts.mjs'
 

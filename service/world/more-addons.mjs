@@ -1,75 +1,13 @@
-// Further add-ons without end, for catalogues of any size: small packages, with pictures from a common stock.
+// Generated add-ons for large catalogues: small packages that share a few pictures.
 
-import { palettes, scenesFor } from './art/artwork.mjs'
+import { scenesFor } from './art/artwork.mjs'
 import { random } from './art/draw.mjs'
+import { palettes } from './art/palettes.mjs'
 import { both, newer, older } from './targets.mjs'
 
-const starts = [
-  'Bel',
-  'Cor',
-  'Dour',
-  'Estre',
-  'Fal',
-  'Gor',
-  'Har',
-  'Ker',
-  'Lan',
-  'Mar',
-  'Nor',
-  'Oul',
-  'Pen',
-  'Quer',
-  'Ros',
-  'Sau',
-  'Tré',
-  'Ul',
-  'Val',
-  'Ys',
-]
-const middles = [
-  'a',
-  'ba',
-  'da',
-  'e',
-  'fi',
-  'go',
-  'i',
-  'la',
-  'mo',
-  'na',
-  'o',
-  'pi',
-  'ra',
-  'ri',
-  'so',
-  'ta',
-  'ti',
-  'u',
-  've',
-  'vi',
-]
-const ends = [
-  'bec',
-  'court',
-  'dan',
-  'gard',
-  'gnac',
-  'lec',
-  'mont',
-  'nay',
-  'ric',
-  'rive',
-  'rval',
-  'sac',
-  'san',
-  'ssac',
-  'tel',
-  'tin',
-  'val',
-  'ven',
-  'vert',
-  'zan',
-]
+const starts = 'Bel Cor Dour Estre Fal Gor Har Ker Lan Mar Nor Oul Pen Quer Ros Sau Tré Ul Val Ys'.split(' ')
+const middles = 'a ba da e fi go i la mo na o pi ra ri so ta ti u ve vi'.split(' ')
+const ends = 'bec court dan gard gnac lec mont nay ric rive rval sac san ssac tel tin val ven vert zan'.split(' ')
 const authors = [
   'Atelier Cumulus',
   'Studio Grand Large',

@@ -39,7 +39,7 @@ function recipe(release, parts) {
   }
 }
 
-// Each answers { files: what the archive holds, contract: the profile's own members, documentation? }.
+// Each returns { files: what the archive holds, contract: the profile's own members, documentation? }.
 const profiles = {
   'tvpkg-1'(release) {
     const { folder, ...content } = release.folders[0]
@@ -102,18 +102,18 @@ function mapped(release) {
       )
     }
   }
-  const papers = release.manuals ? manuals(release) : []
+  const documents = release.manuals ? manuals(release) : []
   return {
     folders,
     files: [
       ...[...folders].flatMap(([folder, files]) => under(`${root}/${folder}`, files)),
-      ...papers.map(({ path, data }) => ({ path: `${root}/documentation/${path}`, data })),
+      ...documents.map(({ path, data }) => ({ path: `${root}/documentation/${path}`, data })),
     ],
     contract: { packageMappings, requiredFiles },
-    documentation: papers.length
+    documentation: documents.length
       ? {
           schemaVersion: 'hub-documentation-1',
-          files: papers.map(({ id, path, role, title }) => ({
+          files: documents.map(({ id, path, role, title }) => ({
             id,
             sourceId,
             source: `${root}/documentation/${path}`,
@@ -126,7 +126,7 @@ function mapped(release) {
   }
 }
 
-// Returns { archive (in pieces), installation, manifest (its text), packageNames } of a release.
+// Returns { archive (in chunks), installation, manifest (its text), packageNames } of a release.
 // candidate: the identities of a version under review, whose manifest is a document of its own.
 export function makePackage(release, candidate) {
   const { profile, targets, dependencies, conflicts, addonId, addonVersionId, version, author } = release

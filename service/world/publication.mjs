@@ -1,7 +1,7 @@
-// The signed publication of one add-on version, its line in the compact index and its card in the display index.
+// The signed publication of one add-on version, its descriptor in the compact index and its card in the display index.
 
 import { origin, settings } from '../settings.mjs'
-import { sha256, signature } from '../signing.mjs'
+import { sha256 } from '../signing.mjs'
 import { uuid } from './identity.mjs'
 import { simulatorOf } from './package.mjs'
 
@@ -68,11 +68,11 @@ export function publicationPayload(release, facts, pictures) {
   }
 }
 
-export const envelope = (payload, signed = signature(payload)) => ({
+export const envelope = (payload, signature) => ({
   schemaVersion: `publication-envelope-${payload.packageProfile.at(-1)}`,
   publicationId: payload.publicationId,
   signedPayload: payload,
-  signature: signed,
+  signature,
 })
 
 export const descriptor = (payload, bytes) => ({

@@ -1,4 +1,4 @@
-// One version of an add-on of the world: its identities, and what the add-on leaves out.
+// One version of an add-on, with its ids and the defaults of its optional members.
 
 import { uuid } from './identity.mjs'
 

@@ -1,4 +1,4 @@
-import { both, newer, older } from './targets.mjs'
+import { both, bothWithCommunity2024, newer, older } from './targets.mjs'
 
 export const scenery = [
   {
@@ -255,7 +255,7 @@ Five fields are marked for gliders that have to land out.`,
     version: '3.0.0',
     updatedAt: '2026-12-22T07:00:00Z',
     profile: 'install-recipe-2',
-    targets: ['msfs-2020-community', 'msfs-2024-community2024'],
+    targets: bothWithCommunity2024,
     size: 2800,
     tags: ['ligne', 'nuit'],
     pictures: [['runway', 'dusk', 'aurel', 'Saint-Aurel au crépuscule']],

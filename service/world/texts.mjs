@@ -10,7 +10,7 @@ export const asHtml = (text) =>
     )
     .join('')
 
-// Lines of at most so many characters, with an empty one after each paragraph.
+// Lines of at most `width` characters, with an empty one after each paragraph.
 export function asLines(text, width) {
   const lines = []
   for (const block of blocks(text)) {

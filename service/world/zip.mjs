@@ -1,5 +1,5 @@
-// Writes ZIP archives: texts are deflated; the rest is stored, or deflated without looking for repetitions, which
-// costs nothing here and yet makes the reader inflate.
+// Writes ZIP archives: Text is deflated. Binary data is stored, or deflated at level 0, which costs nothing here and
+// still makes the reader inflate.
 
 import { crc32, deflateRawSync } from 'node:zlib'
 
@@ -13,8 +13,8 @@ function record(layout, ...parts) {
   return [fields, ...parts]
 }
 
-// entries: { path, data }, data a text or bytes; a path that ends in "/" is a folder. packed = false stores everything.
-// Returns the archive in pieces, since most archives are only hashed.
+// entries: { path, data }, data a string or a Buffer; a path that ends in "/" is a folder. packed = false stores everything.
+// Returns the archive in chunks, since most archives are only hashed.
 export function zip(entries, packed = true) {
   const files = []
   const directory = []

@@ -1,5 +1,5 @@
 // Responses as values, { status, headers, body }, and how they are sent. A body is anything with `length` and
-// `subarray`: bytes, or a filler or a file of any size that takes no memory.
+// `subarray`: a Buffer, or a filler or a file of any size that is never held in memory.
 
 import { once } from 'node:events'
 import { closeSync, openSync, readSync, statSync } from 'node:fs'
@@ -11,27 +11,27 @@ export const json = (value, status = 200, headers = {}) => ({
   body: Buffer.from(JSON.stringify(value)),
 })
 
-// Thrown by a handler: answers with this status and a code that the Hub may know.
-export class Refusal extends Error {
+// Thrown by a handler: responds with this status and error code.
+export class HttpError extends Error {
   constructor(status, code, detail = code) {
     super(detail)
-    this.answer = json({ code, detail }, status)
+    this.response = json({ code, detail }, status)
   }
 }
 
-export function demand(holds, detail) {
-  if (!holds) throw new Refusal(400, 'INVALID_REQUEST', detail)
+export function validate(condition, detail) {
+  if (!condition) throw new HttpError(400, 'INVALID_REQUEST', detail)
 }
 
 export function bodyOf(request) {
   try {
     return JSON.parse(request.body)
   } catch {
-    throw new Refusal(400, 'INVALID_REQUEST', 'The body is not JSON.')
+    throw new HttpError(400, 'INVALID_REQUEST', 'The body is not JSON.')
   }
 }
 
-// The JSON object that came in, with exactly these members; a final "?" marks one that may be absent.
+// The request's JSON object, which must have exactly these members; a final "?" marks an optional one.
 export function membersOf(request, names) {
   const value = bodyOf(request)
   const optional = names.filter((name) => name.endsWith('?')).map((name) => name.slice(0, -1))
@@ -40,7 +40,7 @@ export function membersOf(request, names) {
     ...needed.filter((name) => !(name in value)),
     ...Object.keys(value).filter((name) => !needed.includes(name) && !optional.includes(name)),
   ]
-  demand(!wrong.length, `Missing or unknown: ${wrong.join(', ')}.`)
+  validate(!wrong.length, `Missing or unknown: ${wrong.join(', ')}.`)
   return value
 }
 
@@ -57,21 +57,21 @@ export const filler = (length) => ({
     to - from > pattern.length ? Buffer.alloc(to - from, pattern) : pattern.subarray(0, to - from),
 })
 
-// Each piece is read when it is sent.
+// Each chunk is read when it is sent.
 export const fileBody = (path) => ({
   length: statSync(path).size,
   subarray(from, to) {
     const file = openSync(path)
     try {
-      const piece = Buffer.allocUnsafe(to - from)
-      return piece.subarray(0, readSync(file, piece, { position: from }))
+      const chunk = Buffer.allocUnsafe(to - from)
+      return chunk.subarray(0, readSync(file, chunk, { position: from }))
     } finally {
       closeSync(file)
     }
   },
 })
 
-export function* piecesOf(body, size = 1 << 20) {
+export function* chunksOf(body, size = 1 << 20) {
   for (let at = 0; at < body.length; at += size) yield body.subarray(at, Math.min(at + size, body.length))
 }
 
@@ -100,8 +100,8 @@ const part = (body, start, end) => ({
   subarray: (from, to) => body.subarray(start + from, start + to),
 })
 
-// CORS headers: the Hub's page has another origin than the maker's hosts.
-function sharing(request) {
+// The Hub's page has another origin than the maker's hosts.
+function corsHeaders(request) {
   const { origin } = request.headers
   if (!origin || origin === 'null') return {}
   return {
@@ -114,7 +114,7 @@ function sharing(request) {
   }
 }
 
-// delivery: { contentLength (a number that may lie, or null for none), headDelay, chunkSize, chunkDelay, cutAfter }
+// delivery: { contentLength (true or not; null omits the header), headDelay, chunkSize, chunkDelay, cutAfter }
 // Returns the number of body bytes sent.
 export async function deliver(request, response, reply, date, delivery = {}) {
   const { status, headers = {}, body = Buffer.alloc(0) } = reply
@@ -125,32 +125,33 @@ export async function deliver(request, response, reply, date, delivery = {}) {
     chunkDelay = 0,
     cutAfter = Infinity,
   } = delivery
-  const gone = new AbortController()
-  response.on('close', () => gone.abort())
-  const pause = (time) => sleep(time, undefined, { signal: gone.signal }).catch(() => {})
+  const closed = new AbortController()
+  response.on('close', () => closed.abort())
+  const pause = (time) => sleep(time, undefined, { signal: closed.signal }).catch(() => {})
 
   if (headDelay) await pause(headDelay)
   const bodyless = request.method === 'HEAD' || status === 204 || status === 304
-  const honest = (contentLength === null || contentLength === body.length) && cutAfter >= body.length
+  const complete = (contentLength === null || contentLength === body.length) && cutAfter >= body.length
   const length = bodyless || contentLength === null ? {} : { 'Content-Length': contentLength }
   response.writeHead(status, {
     Date: date,
-    ...sharing(request),
+    ...corsHeaders(request),
     ...headers,
     ...length,
-    ...(!honest && { Connection: 'close' }),
+    ...(!complete && { Connection: 'close' }),
   })
   response.flushHeaders()
 
   const end = bodyless ? 0 : Math.min(body.length, cutAfter)
   let at = 0
-  while (at < end && !gone.signal.aborted) {
+  while (at < end && !closed.signal.aborted) {
     if (at && chunkDelay) await pause(chunkDelay)
     const next = Math.min(at + chunkSize, end)
-    if (!response.write(body.subarray(at, next))) await once(response, 'drain', { signal: gone.signal }).catch(() => {})
+    if (!response.write(body.subarray(at, next)))
+      await once(response, 'drain', { signal: closed.signal }).catch(() => {})
     at = next
   }
-  if (honest || bodyless) response.end()
+  if (complete || bodyless) response.end()
   else response.socket?.end() // a client that waits for more sees the connection close
   return at
 }
