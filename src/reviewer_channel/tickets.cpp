@@ -63,6 +63,28 @@ std::unexpected<Failure> describe_refusal(int status, Result<Json> body) {
   return fail("Talvena reviewer ticket returned HTTP {} ({}).", status, code);
 }
 
+Result<void> check_reviewer_download_ticket(const HubReviewerDownloadTicket& ticket, std::string_view candidate_id) {
+  if (ticket.schema_version != "hub-reviewer-download-ticket-2" || ticket.candidate_id != candidate_id)
+    return fail("Reviewer ticket does not match the requested candidate.");
+  TRY(check_reviewer_candidate(
+      {.candidate_id = ticket.candidate_id,
+       .submission_id = ticket.submission_id,
+       .revision_id = ticket.revision_id,
+       .addon = ticket.addon,
+       .package = {ticket.artifact_id, ticket.sha256, ticket.byte_size, ticket.profile, ticket.manifest_artifact_id,
+                   ticket.manifest_sha256, ticket.manifest_byte_size},
+       .predecessor = ticket.predecessor,
+       .built_at = now_rfc3339(),
+       .test_status = "not-tested"}));
+  TRY(check_private_candidate_url(ticket.download_url));
+  TRY(check_timestamp_window(ticket.expires_at, "reviewer ticket expiry", 300s));
+  TRY(require_canonical_uuid(ticket.review_ticket_id, "reviewer receipt ticket identity"));
+  if (ticket.receipt_nonce.size() != 43 || !is_ascii_identifier(ticket.receipt_nonce, "-_", 43))
+    return fail("Reviewer receipt nonce is invalid.");
+  TRY(check_timestamp_window(ticket.receipt_expires_at, "reviewer receipt ticket expiry", max_receipt_lifetime));
+  return {};
+}
+
 }  // namespace
 
 Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_view candidate_id,
@@ -90,28 +112,6 @@ Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_v
   TRY(check_reviewer_download_ticket(ticket, candidate_id));
   if (ticket.native_run_id != native_run_id) return fail("Reviewer ticket belongs to another native run.");
   return ticket;
-}
-
-Result<void> check_reviewer_download_ticket(const HubReviewerDownloadTicket& ticket, std::string_view candidate_id) {
-  if (ticket.schema_version != "hub-reviewer-download-ticket-2" || ticket.candidate_id != candidate_id)
-    return fail("Reviewer ticket does not match the requested candidate.");
-  TRY(check_reviewer_candidate(
-      {.candidate_id = ticket.candidate_id,
-       .submission_id = ticket.submission_id,
-       .revision_id = ticket.revision_id,
-       .addon = ticket.addon,
-       .package = {ticket.artifact_id, ticket.sha256, ticket.byte_size, ticket.profile, ticket.manifest_artifact_id,
-                   ticket.manifest_sha256, ticket.manifest_byte_size},
-       .predecessor = ticket.predecessor,
-       .built_at = now_rfc3339(),
-       .test_status = "not-tested"}));
-  TRY(check_private_candidate_url(ticket.download_url));
-  TRY(check_timestamp_window(ticket.expires_at, "reviewer ticket expiry", 300s));
-  TRY(require_canonical_uuid(ticket.review_ticket_id, "reviewer receipt ticket identity"));
-  if (ticket.receipt_nonce.size() != 43 || !is_ascii_identifier(ticket.receipt_nonce, "-_", 43))
-    return fail("Reviewer receipt nonce is invalid.");
-  TRY(check_timestamp_window(ticket.receipt_expires_at, "reviewer receipt ticket expiry", max_receipt_lifetime));
-  return {};
 }
 
 Result<Url> renew_reviewer_download_ticket(const HubReviewerDownloadTicket& initial, std::stop_token cancelled) {

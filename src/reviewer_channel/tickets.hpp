@@ -13,11 +13,10 @@ namespace hub {
 /// How long after a ticket its receipt can be accepted, at most.
 inline constexpr std::chrono::hours max_receipt_lifetime(13);
 
-/// The ticket has passed check_reviewer_download_ticket(), and is for this run.
+/// The ticket is for this candidate and run, has not expired, and meets the rules of check_reviewer_candidate().
 Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_view candidate_id,
                                                                    std::string_view native_run_id,
                                                                    std::stop_token cancelled = {});
-Result<void> check_reviewer_download_ticket(const HubReviewerDownloadTicket& ticket, std::string_view candidate_id);
 
 /// A fresh download URL. The new ticket must keep the candidate and the receipt binding of the initial one.
 Result<Url> renew_reviewer_download_ticket(const HubReviewerDownloadTicket& initial, std::stop_token cancelled = {});
