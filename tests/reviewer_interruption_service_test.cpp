@@ -11,6 +11,8 @@ namespace {
 
 using testing::IsEmpty;
 
+const auto holds_rewritten_notes = testing::Contains(testing::Pair(testing::EndsWith("/mine/notes.txt"), "rewritten"));
+
 enum class Phase { prepare, repair, uninstall, finalize, abandon };
 
 class InterruptedReview {
@@ -25,7 +27,8 @@ class InterruptedReview {
                                    .recovery = [&](const fs::path&) { return review_.restart(); },
                                    .check = [&](const fs::path& data, Ending ending) { check(data, ending); },
                                    .one_pair_in = 397,
-                                   .one_change_in = one_change_in};
+                                   .one_change_in = one_change_in,
+                                   .uses_quarantine = phase_ == Phase::finalize || phase_ == Phase::abandon};
       survive_every_interruption(scenario);
       if (one_change_in == 1) kill_recovery_after_each_checkpoint(scenario);
     });
@@ -82,6 +85,9 @@ class InterruptedReview {
     }
     if (!state && phase_ == Phase::uninstall) expect_only_user_files();
     else EXPECT_EQ(review_.picture(), before_);
+    if (phase_ != Phase::prepare) {
+      EXPECT_THAT(everything_in(review_.community.parent_path()), holds_rewritten_notes) << "in place or in quarantine";
+    }
     EXPECT_FALSE(review_.state() || is_present(review_.recovery_files()));
 
     auto ordinary = single_candidate();
@@ -101,7 +107,7 @@ class InterruptedReview {
 
   void expect_only_user_files() const {
     auto left = review_.picture();
-    EXPECT_THAT(left, testing::Contains(testing::Pair(testing::EndsWith("/mine/notes.txt"), "rewritten")));
+    EXPECT_THAT(left, holds_rewritten_notes);
     std::erase_if(left, [](const auto& file) {
       return file.second == "(folder)" || file.first.ends_with("/notes.txt") || file.first.ends_with("/other.txt");
     });

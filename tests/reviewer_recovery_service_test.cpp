@@ -103,6 +103,20 @@ TEST_F(ReviewUnderWay, AFailedInstallKeepsAnEditThatReachedTheSnapshotThroughIts
   EXPECT_FALSE(review.state());
 }
 
+TEST_F(ReviewUnderWay, OnlyAFolderWithNewFilesOfTheUserGoesToQuarantine) {
+  auto review = new_addon();
+  prepare(review);
+  const auto quarantine = review.community.parent_path() / "_talvena-quarantine";
+  EXPECT_EQ(error_of(review.abandon()), "");
+  EXPECT_FALSE(is_present(quarantine));
+
+  prepare(review);
+  put_file(review.community / "example-scenery/livery.dds", "mine");
+  EXPECT_EQ(error_of(review.abandon()), "");
+  EXPECT_EQ(review.picture(), before);
+  EXPECT_THAT(everything_in(quarantine), testing::Contains(testing::Pair(testing::EndsWith("/livery.dds"), "mine")));
+}
+
 TEST_F(ReviewUnderWay, AbandoningSettlesAnUninstallThatStoppedHalfway) {
   auto review = single_update();
   prepare(review);

@@ -1,13 +1,12 @@
 #include "library/bundle_recovery.hpp"
 
 #include <algorithm>
-#include <array>
 #include <ranges>
 #include <set>
-#include <span>
 
 #include "base/limits.hpp"
 #include "base/path_rules.hpp"
+#include "operations/managed_files.hpp"
 #include "operations/managed_folder.hpp"
 #include "operations/operation_journal.hpp"
 #include "operations/operation_lock.hpp"
@@ -35,29 +34,6 @@ Result<EntryFolders> folders_of(const fs::path& community, const BundleOperation
     if (exists) folders.backup = std::move(backup);
   }
   return folders;
-}
-
-/// A copy may have been interrupted.
-bool is_beginning_of(const fs::path& copy, const fs::path& original) {
-  auto shorter = FileReader::open(copy), longer = FileReader::open(original);
-  if (!shorter || !longer) return false;
-  std::array<char, 64 * 1024> copied, expected;
-  for (;;) {
-    const auto size = shorter->read(copied.data(), copied.size());
-    if (!size) return false;
-    if (*size == 0) return true;
-    const auto found = longer->read(expected.data(), *size);
-    if (!found || !std::ranges::equal(std::span(copied).first(*size), std::span(expected).first(*found))) return false;
-  }
-}
-
-/// The operation left nothing in a package's place but managed files, and copies of the user's files.
-bool holds_only_own_work(const fs::path& folder, const std::vector<std::string>& managed,
-                         const std::optional<fs::path>& original) {
-  const auto others = inventory_managed_folder_except(folder, managed);
-  return others && std::ranges::all_of(*others, [&](const PackageFile& file) {
-           return original && is_beginning_of(folder / file.on_disk, *original / file.on_disk);
-         });
 }
 
 /// What has come into the place of a package since the interruption belongs to the user, and goes to quarantine.

@@ -1,6 +1,7 @@
 #include "operations/managed_files.hpp"
 
 #include <algorithm>
+#include <array>
 #include <ranges>
 #include <unordered_map>
 #include <unordered_set>
@@ -46,6 +47,20 @@ Result<void> remove_if_empty(const fs::path& folder) {
   return entries.empty() ? remove_empty_folder(folder).or_say("Unable to remove empty directory: ") : Result<void>();
 }
 
+/// A copy may have been interrupted.
+bool is_beginning_of(const fs::path& copy, const fs::path& original) {
+  auto shorter = FileReader::open(copy), longer = FileReader::open(original);
+  if (!shorter || !longer) return false;
+  std::array<char, 64 * 1024> copied, expected;
+  for (;;) {
+    const auto size = shorter->read(copied.data(), copied.size());
+    if (!size) return false;
+    if (*size == 0) return true;
+    const auto found = longer->read(expected.data(), *size);
+    if (!found || !std::ranges::equal(std::span(copied).first(*size), std::span(expected).first(*found))) return false;
+  }
+}
+
 }  // namespace
 
 Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path& package_folder) {
@@ -75,6 +90,14 @@ Result<std::vector<PackageFile>> inventory_managed_folder_except(const fs::path&
            (file.path != found->second && std::ranges::binary_search(files, found->second, {}, &PackageFile::path));
   });
   return others;
+}
+
+bool holds_only_own_work(const fs::path& folder, std::span<const std::string> managed,
+                         const std::optional<fs::path>& original) {
+  const auto others = inventory_managed_folder_except(folder, managed);
+  return others && std::ranges::all_of(*others, [&](const PackageFile& file) {
+           return original && is_beginning_of(folder / file.on_disk, *original / file.on_disk);
+         });
 }
 
 Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, const fs::path& staging,

@@ -26,6 +26,11 @@ Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path
 Result<std::vector<PackageFile>> inventory_managed_folder_except(const fs::path& package_folder,
                                                                  std::span<const std::string> excluded);
 
+/// Whether deleting the folder loses nothing of the user's: it holds only managed files, and whole or interrupted
+/// copies of files in `original`. False when it cannot be read.
+bool holds_only_own_work(const fs::path& folder, std::span<const std::string> managed,
+                         const std::optional<fs::path>& original);
+
 /// Copies the user's own files of the previous version into the new one, and refuses to replace any file there. Callers
 /// flush the volume before the previous version goes.
 Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, const fs::path& staging,

@@ -37,14 +37,15 @@ Result<fs::path> try_quarantine_parents(const fs::path& community_folder,
   return move_below(community_folder);
 }
 
-Result<fs::path> move_folder_to_quarantine(const fs::path& community_folder, std::string_view name) {
-  return try_quarantine_parents(
-      community_folder, [&](const fs::path& parent) { return move_to_quarantine_in(parent, community_folder / name); });
+Result<fs::path> move_folder_to_quarantine(const fs::path& community_folder, const fs::path& folder) {
+  return try_quarantine_parents(community_folder, [&](const fs::path& parent) {
+    return move_to_quarantine_in(parent, community_folder / folder);
+  });
 }
 
 Result<void> quarantine_if_present(const fs::path& package_folder) {
   TRY(const auto found, inspect_if_present(package_folder));
-  if (found) TRY(move_folder_to_quarantine(package_folder.parent_path(), package_folder.filename().native()));
+  if (found) TRY(move_folder_to_quarantine(package_folder.parent_path(), package_folder));
   return {};
 }
 
@@ -57,7 +58,7 @@ Result<void> dispose_of_backups(const fs::path& community_folder, const std::vec
   const bool flushed = present.empty() || flush_volume(community_folder);
   for (const auto& backup : present)
     if (!flushed || !remove_community_subdirectory(community_folder, backup, ""))
-      ignore(move_folder_to_quarantine(community_folder, backup.filename().native()), "it stays, hidden and harmless");
+      ignore(move_folder_to_quarantine(community_folder, backup), "it stays, hidden and harmless");
   return {};
 }
 

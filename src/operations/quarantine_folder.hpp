@@ -2,7 +2,6 @@
 // The place beside a Community folder for what must leave it and may not be deleted. Where that place is on another
 // mount or not writable, the quarantine lies inside the Community folder; the simulator finds no packages in it.
 
-#include <string_view>
 #include <vector>
 
 #include "platform/files.hpp"
@@ -14,9 +13,9 @@ namespace hub {
 Result<fs::path> try_quarantine_parents(const fs::path& community_folder,
                                         const std::function<Result<fs::path>(const fs::path& parent)>& move_below);
 
-/// Moves a folder of the Community folder there, whole, and answers where it lies now. After a failure it lies where it
-/// was.
-Result<fs::path> move_folder_to_quarantine(const fs::path& community_folder, std::string_view name);
+/// Moves a folder there, whole, and answers where it lies now. `folder` is a name in the Community folder, or an
+/// absolute path. After a failure it lies where it was.
+Result<fs::path> move_folder_to_quarantine(const fs::path& community_folder, const fs::path& folder);
 
 /// The same for whatever stands in a package's place, if anything does.
 Result<void> quarantine_if_present(const fs::path& package_folder);

@@ -78,9 +78,9 @@ Result<bool> needs_restore(const fs::path& folder, const ReviewerPackageBaseline
 
 Result<void> restore_package(const fs::path& community, const ReviewerPackageBaseline& baseline) {
   const auto folder = community / baseline.package_name;
-  if (!baseline.present)
-    return remove_community_subdirectory(community, folder, "Unable to restore an empty reviewer baseline: ");
-  TRY(remove_community_subdirectory(community, folder, "Unable to clear reviewer package for recovery: "));
+  auto discarded = discard_tested_folder(community, folder, baseline);
+  if (!baseline.present) return std::move(discarded).or_say("Unable to restore an empty reviewer baseline: ");
+  TRY(std::move(discarded).or_say("Unable to clear reviewer package for recovery: "));
   TRY(copy_package_to_reviewer_baseline(baseline.snapshot_path, folder, CopyMode::copy));
   return check_reviewer_baseline_snapshot(folder, baseline);
 }
@@ -177,7 +177,7 @@ Result<void> recover_reviewer_community_target(const ReviewerCandidateTestState&
                                                const ReviewerBaselines& baselines, const ReviewerBaselines& planned) {
   const fs::path community = state.target_path;
   for (const auto& baseline : planned) TRY(restore_package(community, baseline));
-  TRY(clear_reviewer_quarantine(community, state.candidate_id)
+  TRY(clear_reviewer_quarantine(community, state.candidate_id, baselines)
           .or_say("Unable to clear reviewer quarantine after recovery: "));
   TRY(flush_volume(community).or_say("Unable to flush the restored Community folder: "));
   TRY(restore_records(community, baselines));

@@ -3,7 +3,12 @@
 #include <algorithm>
 
 #include "candidates/candidate_store.hpp"
+#include "install/package_folders.hpp"
+#include "operations/managed_files.hpp"
+#include "operations/managed_folder.hpp"
+#include "operations/operation_journal.hpp"
 #include "operations/quarantine_folder.hpp"
+#include "registry/install_manifest.hpp"
 
 namespace hub {
 namespace {
@@ -44,7 +49,8 @@ bool bundle_package_folder_present(const fs::path& community, const std::vector<
 Result<std::vector<fs::path>> quarantine_bundle_package_folders(const fs::path& community,
                                                                 const std::string& candidate_id,
                                                                 const std::vector<std::string>& package_names) {
-  TRY(clear_reviewer_quarantine(community, candidate_id).or_say("Unable to clear the previous reviewer quarantine: "));
+  TRY(clear_reviewer_quarantine(community, candidate_id, {})
+          .or_say("Unable to clear the previous reviewer quarantine: "));
   std::vector<fs::path> moved;
   for (const auto& name : package_names) {
     if (!is_present(community / name)) continue;
@@ -69,9 +75,28 @@ Result<void> return_quarantined_bundle_package_folders(const fs::path& community
   return remove_empty_folder(moved.front().parent_path()).or_say("Unable to clear the reviewer quarantine root: ");
 }
 
-Result<void> clear_reviewer_quarantine(const fs::path& community, const std::string& candidate_id) {
+Result<void> discard_tested_folder(const fs::path& community, const fs::path& folder,
+                                   const ReviewerPackageBaseline& baseline) {
+  TRY(const bool present, has_community_subdirectory(folder.parent_path(), folder));
+  if (!present) return {};
+  auto managed = read_managed_file_manifest(folder, baseline.package_name).value_or(std::vector<std::string>());
+  managed.emplace_back(marker_name);
+  if (!holds_only_own_work(folder, managed, baseline.snapshot_path)) {
+    TRY(move_folder_to_quarantine(community, folder));
+    return {};
+  }
+  // Renamed to a staging folder first: half deleted, its files could no longer be told from the user's.
+  TRY(const auto aside, reserve_folder_name(community, installing_prefix, baseline.package_name));
+  TRY(move_no_replace(folder, community / aside));
+  return remove_tree(community / aside);
+}
+
+Result<void> clear_reviewer_quarantine(const fs::path& community, const std::string& candidate_id,
+                                       std::span<const ReviewerPackageBaseline> baselines) {
   for (const auto& parent : {community.parent_path(), community}) {
     TRY(const auto quarantine, reviewer_quarantine_folder(parent, candidate_id));
+    for (const auto& baseline : baselines)
+      TRY(discard_tested_folder(community, quarantine / baseline.package_name, baseline));
     TRY(remove_tree(quarantine));
     TRY(clear_empty_reviewer_package_folder(quarantine.parent_path()));
   }

@@ -2,6 +2,9 @@
 // The steps by which finalizing proves that the user's own files survive: a marker that an uninstall must leave alone,
 // and a quarantine that holds the package folders during the fresh install. None undoes itself; the restore does.
 
+#include <span>
+
+#include "candidates/candidate_state.hpp"
 #include "platform/files.hpp"
 
 namespace hub {
@@ -20,7 +23,13 @@ Result<std::vector<fs::path>> quarantine_bundle_package_folders(const fs::path& 
                                                                 const std::vector<std::string>& package_names);
 Result<void> return_quarantined_bundle_package_folders(const fs::path& community, const std::vector<fs::path>& moved);
 
-/// Deletes the candidate's quarantine with its content, in both places, and leaves no empty folder there.
-Result<void> clear_reviewer_quarantine(const fs::path& community, const std::string& candidate_id);
+/// Deletes a package folder that the test is done with, if there is one. When the user has added or edited a file of
+/// their own since the baseline, the folder goes to the ordinary quarantine instead, where it stays.
+Result<void> discard_tested_folder(const fs::path& community, const fs::path& folder,
+                                   const ReviewerPackageBaseline& baseline);
+
+/// Discards these packages from the candidate's quarantine and deletes it, in both places, leaving no empty folder.
+Result<void> clear_reviewer_quarantine(const fs::path& community, const std::string& candidate_id,
+                                       std::span<const ReviewerPackageBaseline> baselines);
 
 }  // namespace hub

@@ -34,6 +34,7 @@ struct CrashScenario {
   std::size_t one_pair_in = 1;
   /// For an operation whose steps other scenarios interrupt one by one: try one change in so many.
   std::size_t one_change_in = 1;
+  bool uses_quarantine = false;  // otherwise only a change that was made to fail may send a folder there
 };
 
 namespace kill_loop {
@@ -104,7 +105,8 @@ class Trial {
       const int refusal = what == "move from" || what == "flush folder" ? 0 : decide(what, path);
       if (refusal) return refusal;
       audit_.see(what, path);
-      EXPECT_TRUE(made_to_fail_ || what != "move" || !path.native().contains("/_talvena-quarantine/")) << path;
+      const bool quarantines = what == "move" && path.native().contains("/_talvena-quarantine/");
+      EXPECT_TRUE(!quarantines || made_to_fail_ || scenario_.uses_quarantine) << path;
       return 0;
     });
     auto done = step(folder_);
