@@ -76,6 +76,19 @@ TEST_F(ReviewUnderWay, ThePurgeStaysInsideThePrivateCache) {
   EXPECT_TRUE(is_present(victim));
 }
 
+TEST_F(ReviewUnderWay, PreparePrunesOldArchivesButNotTheFolderOfADownloadThatIsStarting) {
+  auto review = new_addon();
+  review.enter(profile.path());
+  const auto cache = resolve_package_cache_folder().value() / ".reviewer";
+  put_file(cache / "old/archive.tvpkg");
+  for (const auto* path : {"old/archive.tvpkg", "old"})
+    fs::last_write_time(cache / path, fs::file_time_type::clock::now() - std::chrono::hours(49));
+  fs::create_directory(cache / "starting");
+  EXPECT_EQ(error_of(review.prepare()), "");
+  EXPECT_FALSE(is_present(cache / "old"));
+  EXPECT_TRUE(is_present(cache / "starting"));
+}
+
 TEST_F(ReviewUnderWay, ADamagedSnapshotDeletesNothingAndLeavesTheUninstall) {
   auto review = bundle_update();
   prepare(review);

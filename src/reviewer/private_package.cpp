@@ -122,11 +122,17 @@ Result<void> download_and_verify(const fs::path& partial, const ReviewerPhase& p
   return fail("Private candidate bytes do not match the device-auth ticket.");
 }
 
+bool is_expired(const fs::path& path) {
+  const auto status = inspect(path);
+  return status && status->modified < now() - retention;
+}
+
+/// A recent folder stays even when it is empty: another candidate's download may be about to write into it.
 void prune_candidate_folder(const fs::path& folder) {
+  const bool expired = is_expired(folder);
   for (const auto& entry : list_folder(folder).value_or(std::vector<FolderEntry>()))
-    if (const auto status = inspect(folder / entry.name); status && status->modified < now() - retention)
-      ignore(remove_file(folder / entry.name), "the next test tries again");
-  ignore(remove_empty_folder(folder), "it stays when it holds something");
+    if (is_expired(folder / entry.name)) ignore(remove_file(folder / entry.name), "the next test tries again");
+  if (expired) ignore(remove_empty_folder(folder), "it stays when it holds something");
 }
 
 }  // namespace
