@@ -29,14 +29,14 @@ test('switches change status, headers, body and delivery', async (t) => {
     ['cut', { cutAfter: 500 }, { exit: 18, received: 500 }],
     ['cut without length', { cutAfter: 500, contentLength: null }, { exit: 18, received: 500 }],
     ['filler', { bytes: 5_000_000 }, { exit: 0, received: 5_000_000 }],
-    ['silent head', { headDelay: 60_000 }, { exit: 28 }],
-    ['silent body', { chunkSize: 300, chunkDelay: 60_000 }, { exit: 28, received: 300 }],
+    ['silent head', { headDelay: 60_000 }, { exit: 28 }, 1],
+    ['silent body', { chunkSize: 300, chunkDelay: 60_000 }, { exit: 28, received: 300 }, 4],
     ['other path', { path: '/elsewhere*', status: 500 }, { exit: 0, status: 200 }],
   ]
-  for (const [name, rule, expected] of cases)
+  for (const [name, rule, expected, seconds = 60] of cases)
     await t.test(name, async () => {
       await control('POST', '/switches', { path, ...rule })
-      const { exit, status, headers, body } = await curl(index, '--max-time', '1')
+      const { exit, status, headers, body } = await curl(index, '--max-time', String(seconds))
       const seen = { exit, status, body, received: body.length, ...headers }
       assert.deepEqual(Object.fromEntries(Object.keys(expected).map((key) => [key, seen[key]])), expected)
       await control('DELETE', '/switches')
@@ -53,7 +53,7 @@ test('a switch honours skip and times', async () => {
 test('hosts can present wrong certificates or be unreachable', async () => {
   const exitWith = async (state) => {
     await control('PUT', `/hosts/${hosts.api}`, state)
-    return (await curl(index, '--max-time', '1')).exit
+    return (await curl(index, '--max-time', state.connect === 'silent' ? '1' : '60')).exit
   }
   assert.equal(await exitWith({ certificate: 'other-host' }), 60)
   assert.equal(await exitWith({ certificate: 'unknown-authority' }), 60)

@@ -2,6 +2,8 @@
 
 #include <zlib.h>
 
+#include <thread>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -345,9 +347,9 @@ TEST(Extraction, StopsWhenItIsCancelled) {
   auto package = scenery();
   for (int i = 0; i < 1000; ++i) package.add(fmt::format("example-scenery/{}.txt", i), "text");
   const auto archive = package.archive();
-  std::atomic<int> written = 0;
+  std::atomic<unsigned> written = 0;
   set_change_hook([&](std::string_view what, const fs::path& path) {
-    if (what == "write" && path.extension() == ".txt" && ++written == 100)
+    if (what == "write" && path.extension() == ".txt" && ++written >= 100)
       ignore(cancel_install_operation("test-operation"), "its id is not empty");
     return 0;
   });
@@ -356,7 +358,7 @@ TEST(Extraction, StopsWhenItIsCancelled) {
   forget_cancelled_operation("test-operation");
   ASSERT_FALSE(extracted);
   EXPECT_EQ(extracted.error().message, "Operation cancelled by user.");
-  EXPECT_LT(written, 200);
+  EXPECT_LT(written, 100 + std::thread::hardware_concurrency());  // each thread ends the file that it began
   EXPECT_THAT(unpacking.events.back(), testing::HasSubstr(R"("stage":"cancelled","progress":100)"));
 }
 
