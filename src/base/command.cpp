@@ -2,15 +2,17 @@
 
 #include <algorithm>
 
+#include "base/text.hpp"
+
 namespace hub {
 namespace {
 
-struct Clue {
+struct CodeRule {
   std::string_view words, code;
 };
 
-// The first rule whose text occurs anywhere in the message wins.
-constexpr Clue clues[]{
+// The first rule whose words occur anywhere in the message wins, even inside a file name: a code is only a hint.
+constexpr CodeRule code_rules[]{
     {"cancel", "operation_cancelled"},
     {"signature", "trust_refused"},
     {"catalog trust", "trust_refused"},
@@ -42,11 +44,10 @@ NativeCommandError classify_operation_error(std::string message) {
   if (message == "creator_catalog_not_committed")
     return {message,
             "Aucun catalogue n’est disponible pour le moment. Les nouvelles installations sont indisponibles."};
-  auto lowered = message;
-  for (char& c : lowered)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  const auto clue = std::ranges::find_if(clues, [&](const Clue& each) { return lowered.contains(each.words); });
-  return {std::string(clue == std::end(clues) ? "native_operation_failed" : clue->code), std::move(message)};
+  const auto lowered = ascii_lower(message);
+  const auto rule =
+      std::ranges::find_if(code_rules, [&](const CodeRule& each) { return lowered.contains(each.words); });
+  return {std::string(rule == std::end(code_rules) ? "native_operation_failed" : rule->code), std::move(message)};
 }
 
 }  // namespace hub

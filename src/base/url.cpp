@@ -33,8 +33,8 @@ std::uint16_t standard_port(std::string_view scheme) { return scheme == "https" 
 
 /// The host as written in the URL.
 std::string_view written_host(std::string_view text) {
-  const auto start = text.find("://");
-  if (start == text.npos) return {};
+  const auto start = text.find(':');
+  if (start == text.npos || text.substr(start, 3) != "://") return {};
   text.remove_prefix(start + 3);
   text = text.substr(0, text.find_first_of("/?#"));
   text.remove_prefix(text.rfind('@') + 1);

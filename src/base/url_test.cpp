@@ -26,6 +26,7 @@ TEST(Url, RefusesWhatBrowsersWouldRepair) {
                                       "https:///a.example/",
                                       "https:a.example",
                                       "https:/a.example/",
+                                      "https:/a.example/://a.example/",
                                       " https://a.example/",
                                       "https://a.example/\n",
                                       "https://a.example/a b",

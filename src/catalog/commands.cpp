@@ -14,7 +14,7 @@ Result<CreatorPublicationResponse> fetch_creator_publication(const FetchCreatorP
   return load_creator_publication(request.catalog_trust_id, request.publication_id);
 }
 
-/// An older Hub's page may still ask for it.
+/// Retired: still recognised, always refused.
 Result<void> fetch_creator_catalog(const FetchCreatorCatalogRequest&) { return fail(retired_access); }
 
 Result<CatalogTrustProof> verify_catalog_document(const VerifyCatalogRequest& request) {

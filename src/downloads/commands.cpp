@@ -23,7 +23,8 @@ Result<DownloadCacheStatus> prune_download_cache(const PruneDownloadCacheRequest
   return get_download_cache_status();
 }
 
-Result<InstallerCacheStatus> clear_installer_caches(bool partial_only) {
+template <bool partial_only>
+Result<InstallerCacheStatus> clear_installer_caches() {
   TRY(const auto activity, OperationActivity::begin());
   TRY(clear_signed_update_cache(partial_only));
   TRY(const auto cache, resolve_installer_cache_folder());
@@ -41,12 +42,12 @@ std::vector<Command> download_commands() {
        .in_order = true,
        .read = reads(prune_download_cache, request_as<PruneDownloadCacheRequest>)},
       {.name = "get_hub_installer_cache_status", .in_order = true, .read = reads(get_hub_installer_cache_status)},
-      {.name = "clear_hub_installer_cache", .in_order = true, .read = reads([] {
-                                                                return clear_installer_caches(/*partial_only=*/false);
-                                                              })},
+      {.name = "clear_hub_installer_cache",
+       .in_order = true,
+       .read = reads(clear_installer_caches</*partial_only=*/false>)},
       {.name = "clear_hub_installer_partial_downloads",
        .in_order = true,
-       .read = reads([] { return clear_installer_caches(/*partial_only=*/true); })},
+       .read = reads(clear_installer_caches</*partial_only=*/true>)},
   };
 }
 

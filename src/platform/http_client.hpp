@@ -34,7 +34,7 @@ struct HttpRequest {
   std::vector<HttpHeader> headers;  // User-Agent is there already, unless named here
   std::string body;
   HttpLimits limits;
-  std::stop_token cancelled;  // aborts the call within 200 ms, at any stage
+  std::stop_token cancelled;  // aborts the call at any stage
 };
 
 /// A response whose headers have arrived and whose body is read on demand.

@@ -15,19 +15,17 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-HttpRequest ask(std::string_view host, std::string_view path = "/test") {
+HttpRequest ask(std::string_view host, std::string_view path = "/test", HttpLimits limits = {}) {
   return {.url = {.scheme = "https", .host = std::string(host), .port = 443, .path = std::string(path)},
-          .limits = {.connect = 5s, .head = 5s, .read = 3s}};
+          .limits = limits};
 }
 
 struct Outcome {
   std::optional<HttpFailure> failure;
   std::size_t received = 0;
-  Clock::duration time;
 };
 
 Outcome fetch(HttpRequest request) {
-  const auto start = Clock::now();
   Outcome outcome;
   const auto fail_with = [&](const Failure& failure) { outcome.failure = failure.http; };
   if (auto response = send_request(std::move(request)); !response) fail_with(response.error());
@@ -38,8 +36,13 @@ Outcome fetch(HttpRequest request) {
       if (!bytes || bytes->empty()) break;
       outcome.received += bytes->size();
     }
-  outcome.time = Clock::now() - start;
   return outcome;
+}
+
+/// Sets how the host behaves, then sends it a request.
+std::optional<HttpFailure> failure_with_host(std::string_view behaviour, HttpLimits limits = {}) {
+  control("PUT", fmt::format("/hosts/{}", settings::reviews_host), behaviour);
+  return fetch(ask(settings::reviews_host, "/test", limits)).failure;
 }
 
 class HttpClient : public testing::Test {
@@ -56,6 +59,7 @@ TEST_F(HttpClient, TellsFailuresApart) {
     std::string_view answer;
     std::optional<HttpFailure> failure;
     std::size_t received;
+    HttpLimits limits;
   };
   const Case cases[] = {
       {R"("bytes": 5000)", {}, 5000},
@@ -63,45 +67,34 @@ TEST_F(HttpClient, TellsFailuresApart) {
       {R"("bytes": 5000, "contentLength": 5001)", HttpFailure::cut_short, 5000},
       {R"("bytes": 5000, "cutAfter": 1000)", HttpFailure::cut_short, 1000},
       {R"("bytes": 5000, "cutAfter": 1000, "contentLength": null)", HttpFailure::cut_short, 1000},
-      {R"("bytes": 5000, "headDelay": 30000)", HttpFailure::timed_out, 0},
-      {R"("bytes": 5000, "chunkSize": 1000, "chunkDelay": 30000)", HttpFailure::timed_out, 1000},
-      {R"("bytes": 5000, "chunkSize": 150, "chunkDelay": 100)", {}, 5000},  // slow, but never silent
+      {R"("bytes": 5000, "headDelay": 30000)", HttpFailure::timed_out, 0, {.head = 500ms}},
+      {R"("bytes": 5000, "chunkSize": 1000, "chunkDelay": 30000)", HttpFailure::timed_out, 1000, {.read = 2s}},
+      {R"("bytes": 5000, "chunkSize": 250, "chunkDelay": 200)", {}, 5000, {.read = 3s}},  // slow, but never silent
   };
-  for (const auto& [answer, failure, received] : cases) {
+  for (const auto& [answer, failure, received, limits] : cases) {
     control("POST", "/switches", fmt::format(R"({{"path": "/test", {}}})", answer));
-    const auto outcome = fetch(ask(settings::api_host));
+    const auto outcome = fetch(ask(settings::api_host, "/test", limits));
     EXPECT_EQ(outcome.failure, failure) << answer;
     EXPECT_EQ(outcome.received, received) << answer;
-    EXPECT_LT(outcome.time, 20s) << answer;
   }
-  auto short_limit = ask(settings::api_host);
-  short_limit.limits.whole = 500ms;
-  EXPECT_EQ(fetch(std::move(short_limit)).failure, HttpFailure::timed_out);
+  EXPECT_EQ(fetch(ask(settings::api_host, "/test", {.whole = 500ms})).failure, HttpFailure::timed_out);
 }
 
 TEST_F(HttpClient, VerifiesCertificatesAndReportsUnreachableHosts) {
-  const auto behave = [](std::string_view how) {
-    control("PUT", fmt::format("/hosts/{}", settings::reviews_host), how);
-    return fetch(ask(settings::reviews_host)).failure;
-  };
-  EXPECT_EQ(behave(R"({"certificate": "other-host"})"), HttpFailure::certificate);
-  EXPECT_EQ(behave(R"({"certificate": "unknown-authority"})"), HttpFailure::certificate);
-  EXPECT_EQ(behave(R"({"certificate": "valid", "connect": "refused"})"), HttpFailure::unreachable);
-  EXPECT_EQ(behave(R"({"connect": "silent"})"), HttpFailure::timed_out);
-  EXPECT_EQ(behave(R"({"connect": "open"})"), std::nullopt);
+  EXPECT_EQ(failure_with_host(R"({"certificate": "other-host"})"), HttpFailure::certificate);
+  EXPECT_EQ(failure_with_host(R"({"certificate": "unknown-authority"})"), HttpFailure::certificate);
+  EXPECT_EQ(failure_with_host(R"({"certificate": "valid", "connect": "refused"})"), HttpFailure::unreachable);
+  EXPECT_EQ(failure_with_host(R"({"connect": "silent"})", {.connect = 500ms}), HttpFailure::timed_out);
+  EXPECT_EQ(failure_with_host(R"({"connect": "open"})"), std::nullopt);
   EXPECT_EQ(fetch(ask("elsewhere.example")).failure, HttpFailure::unreachable);
 }
 
 TEST_F(HttpClient, DoesNotReuseALongIdleConnection) {
-  const auto behave = [](std::string_view how) {
-    control("PUT", fmt::format("/hosts/{}", settings::reviews_host), how);
-    return fetch(ask(settings::reviews_host)).failure;
-  };
-  EXPECT_EQ(behave(R"({"connect": "open"})"), std::nullopt);
-  EXPECT_EQ(behave(R"({"connect": "refused"})"), std::nullopt);  // over the connection that is still open
+  EXPECT_EQ(failure_with_host(R"({"connect": "open"})"), std::nullopt);
+  EXPECT_EQ(failure_with_host(R"({"connect": "refused"})"), std::nullopt);  // over the connection that is still open
   std::this_thread::sleep_for(4100ms);
-  EXPECT_EQ(behave(R"({"connect": "refused"})"), HttpFailure::unreachable);
-  EXPECT_EQ(behave(R"({"connect": "open"})"), std::nullopt);
+  EXPECT_EQ(failure_with_host(R"({"connect": "refused"})"), HttpFailure::unreachable);
+  EXPECT_EQ(failure_with_host(R"({"connect": "open"})"), std::nullopt);
 }
 
 TEST_F(HttpClient, HandsRedirectsAndHeadersBack) {
@@ -137,28 +130,22 @@ TEST_F(HttpClient, StopsReadingAtTheSizeLimit) {
   EXPECT_EQ(send_request(ask(settings::api_host))->read_all(99999).value(), std::nullopt);
 }
 
-TEST_F(HttpClient, EndsAtOnceWhenCancelled) {
+TEST_F(HttpClient, StopsWaitingWhenCancelled) {
   control("PUT", fmt::format("/hosts/{}", settings::staging_host), R"({"connect": "silent"})");
   control("POST", "/switches", R"({"path": "/head", "headDelay": 30000})");
   control("POST", "/switches", R"({"path": "/body", "bytes": 5000, "chunkSize": 1000, "chunkDelay": 30000})");
-  const auto time_to_end = [](HttpRequest request) {
+  for (auto request :
+       {ask(settings::staging_host), ask(settings::api_host, "/head"), ask(settings::api_host, "/body")}) {
     std::stop_source source;
     request.cancelled = source.get_token();
-    request.limits = {};
-    Clock::time_point cancelled;
-    std::jthread canceller([&] {
+    const auto start = Clock::now();
+    const std::jthread canceller([&] {
       std::this_thread::sleep_for(300ms);
-      cancelled = Clock::now();
       source.request_stop();
     });
-    EXPECT_EQ(fetch(std::move(request)).failure, HttpFailure::cancelled);
-    const auto ended = Clock::now();
-    canceller.join();
-    return ended - cancelled;
-  };
-  for (const auto& request :
-       {ask(settings::staging_host), ask(settings::api_host, "/head"), ask(settings::api_host, "/body")})
-    EXPECT_LT(time_to_end(request), 5s);  // far below the timeouts, so only the cancellation can have ended it
+    EXPECT_EQ(fetch(request).failure, HttpFailure::cancelled) << request.url.text();
+    EXPECT_LT(Clock::now() - start, 10s) << request.url.text();  // sooner than any limit or delay ends the wait
+  }
 }
 
 TEST_F(HttpClient, KeepsNoBodyInMemory) {

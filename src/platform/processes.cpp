@@ -1,7 +1,6 @@
 #include "platform/processes.hpp"
 
 #include <algorithm>
-#include <charconv>
 
 #include "platform/files.hpp"
 
@@ -28,19 +27,14 @@ std::string executable_name(const fs::path& process) {
 
 }  // namespace
 
-Result<std::vector<RunningProcess>> list_processes() {
+Result<std::vector<std::string>> list_process_names() {
   TRY(auto folder, FolderReader::open("/proc"));
-  std::vector<RunningProcess> processes;
-  for (;;) {
+  std::vector<std::string> names;
+  while (true) {
     TRY(const auto entry, folder.next());
-    if (!entry) return processes;
-    RunningProcess process;
-    const auto* const end = entry->name.data() + entry->name.size();
-    if (const auto number = std::from_chars(entry->name.data(), end, process.id);
-        number.ec != std::errc() || number.ptr != end)
-      continue;
-    process.executable_name = executable_name(fs::path("/proc") / entry->name);
-    if (!process.executable_name.empty()) processes.push_back(std::move(process));
+    if (!entry) return names;
+    if (!parse_decimal(entry->name)) continue;
+    if (auto name = executable_name(fs::path("/proc") / entry->name); !name.empty()) names.push_back(std::move(name));
   }
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 // The programs that run on this PC.
 
-#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -9,11 +8,7 @@
 
 namespace hub {
 
-struct RunningProcess {
-  std::uint32_t id = 0;
-  std::string executable_name;  // in full, with its letter case
-};
-
-Result<std::vector<RunningProcess>> list_processes();
+/// The file name of each process's executable, in full and with its letter case.
+Result<std::vector<std::string>> list_process_names();
 
 }  // namespace hub

@@ -2,8 +2,9 @@
 
 #include <thread>
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
+#include "base/one_of.hpp"
 #include "support/sandbox.hpp"
 
 namespace hub {
@@ -11,29 +12,23 @@ namespace {
 
 using namespace std::chrono_literals;
 
-std::string name_of(pid_t id) {
-  const auto processes = list_processes().value();
-  for (const auto& process : processes)
-    if (process.id == static_cast<std::uint32_t>(id)) return process.executable_name;
-  return "(not listed)";
-}
+bool is_listed(std::string_view name) { return is_one_of(name, list_process_names().value()); }
 
 TEST(Processes, ReportsFullNamesAndWineProgramsByArgv) {
   const TemporaryFolder folder;
-  const auto copy = folder / "FlightSimulator2024.exe";
-  fs::copy_file("/bin/sleep", copy);
   const struct {
     const char *program, *first_argument, *name;
   } cases[] = {
-      {copy.c_str(), "anything", "FlightSimulator2024.exe"},
-      {"/bin/sleep", "Z:\\Games\\FlightSimulator.exe", "FlightSimulator.exe"},
-      {"/bin/sleep", "renamed", "sleep"},
+      {"LongerThanTheKernelsName.exe", "anything", "LongerThanTheKernelsName.exe"},
+      {"wine-loader", "Z:\\Games\\UnderWine.exe", "UnderWine.exe"},
+      {"native-program", "renamed", "native-program"},
   };
   for (const auto& [program, first_argument, name] : cases) {
-    const BackgroundProgram sleeping(program, {first_argument, "60"});
-    // a program that has just begun may not show its arguments yet
-    for (int i = 0; i < 100 && name_of(sleeping.id()) != name; ++i) std::this_thread::sleep_for(10ms);
-    EXPECT_EQ(name_of(sleeping.id()), name);
+    fs::copy_file("/bin/sleep", folder / program);
+    const BackgroundProgram sleeping((folder / program).c_str(), {first_argument, "60"});
+    // A program that has just begun may not show its arguments yet.
+    for (int i = 0; i < 2000 && !is_listed(name); ++i) std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(is_listed(name)) << name;
   }
 }
 

@@ -17,22 +17,13 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto timeout = 10s;  // with a Hub that holds the lock but does not listen yet, or no longer
+constexpr auto timeout = 10s;  // for a Hub that holds the lock but does not listen yet, or no longer
 
-/// A close-on-exec socket.
-class Socket {
- public:
-  explicit Socket(int descriptor) : descriptor_(descriptor) {
-    const timeval limit{.tv_sec = timeout.count(), .tv_usec = 0};
-    setsockopt(descriptor_, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
-  }
-  Socket(const Socket&) = delete;
-  ~Socket() { close(descriptor_); }
-  operator int() const { return descriptor_; }
-
- private:
-  const int descriptor_;
-};
+Descriptor with_receive_timeout(int socket) {
+  const timeval limit{.tv_sec = timeout.count(), .tv_usec = 0};
+  setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+  return Descriptor(socket);
+}
 
 int new_socket() { return socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0); }
 
@@ -47,7 +38,7 @@ bool at_address(Call call, int socket, std::string_view name) {
 }
 
 /// The peer's PID (SO_PEERCRED), when it runs as this user.
-std::optional<pid_t> own_process(int connection) {
+std::optional<pid_t> own_peer(int connection) {
   ucred other{};
   socklen_t size = sizeof other;
   if (getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &other, &size) != 0 || other.uid != getuid()) return {};
@@ -103,9 +94,9 @@ std::string socket_name(const fs::path& lock) {
 enum class Answer { taken, none, has_ended };
 
 Answer hand_over(const Launch& launch, const fs::path& lock) {
-  const Socket connection(new_socket());
+  const auto connection = with_receive_timeout(new_socket());
   if (!at_address(connect, connection, socket_name(lock))) return Answer::none;
-  const auto other = own_process(connection);
+  const auto other = own_peer(connection);
   if (!other) return Answer::none;
   char taken;
   if (send_all(connection, pack(launch)) && recv(connection, &taken, 1, 0) == 1) return Answer::taken;
@@ -115,21 +106,21 @@ Answer hand_over(const Launch& launch, const fs::path& lock) {
 }  // namespace
 
 Result<std::optional<SingleInstance>> SingleInstance::begin(const fs::path& path, const Launch& launch) {
-  auto give_up = std::chrono::steady_clock::now() + timeout;
+  auto deadline = std::chrono::steady_clock::now() + timeout;
   while (true) {
     auto lock = FileLock::try_now(path, LockMode::exclusive);
     if (lock) {
       // Never truncated: a full disk would not give the block back.
       ignore(lock->file().write_at(0, format_uuid(random_uuid())), "what the file holds already serves as well");
-      const int listener = new_socket();
+      Descriptor listener(new_socket());
       if (!at_address(bind, listener, socket_name(path)) || ::listen(listener, 16) != 0) return system_failure();
-      return SingleInstance(*std::move(lock), listener);
+      return SingleInstance(*std::move(lock), std::move(listener));
     }
     if (!is_locked_elsewhere(lock.error())) return std::unexpected(lock.error());
     const auto answer = hand_over(launch, path);
     if (answer == Answer::taken) return std::nullopt;
-    if (answer == Answer::has_ended) give_up = std::chrono::steady_clock::now() + timeout;
-    if (std::chrono::steady_clock::now() > give_up) return fail("The Hub that runs already does not answer.");
+    if (answer == Answer::has_ended) deadline = std::chrono::steady_clock::now() + timeout;
+    if (std::chrono::steady_clock::now() > deadline) return fail("The Hub that runs already does not answer.");
     std::this_thread::sleep_for(20ms);
   }
 }
@@ -137,8 +128,9 @@ Result<std::optional<SingleInstance>> SingleInstance::begin(const fs::path& path
 void SingleInstance::listen(std::function<bool(const Launch&)> take) && {
   std::thread([self = std::move(*this), take = std::move(take)] {
     while (true) {
-      const Socket connection(accept4(self.listener_, nullptr, nullptr, SOCK_CLOEXEC));
-      if (!own_process(connection)) continue;
+      const auto connection = with_receive_timeout(accept4(self.listener_, nullptr, nullptr, SOCK_CLOEXEC));
+      if (connection < 0) std::this_thread::sleep_for(100ms);  // EMFILE would come again at once
+      if (!own_peer(connection)) continue;
       const auto launch = receive_all(connection);
       if (launch && take(unpack(*launch))) send(connection, "", 1, MSG_NOSIGNAL);
     }

@@ -28,9 +28,9 @@ class SingleInstance {
   void listen(std::function<bool(const Launch&)> take) &&;
 
  private:
-  SingleInstance(FileLock lock, int listener) : lock_(std::move(lock)), listener_(listener) {}
+  SingleInstance(FileLock lock, Descriptor listener) : lock_(std::move(lock)), listener_(std::move(listener)) {}
   FileLock lock_;
-  int listener_;
+  Descriptor listener_;
 };
 
 }  // namespace hub

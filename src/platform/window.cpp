@@ -195,8 +195,8 @@ struct Window::State {
   void take_call(JSCValue* message);
   void answer_call(const std::string& id, std::string json);
   void send(const Event& event);
-  void page_begins();
-  void page_died();
+  void on_load_started();
+  void on_page_crash();
 };
 
 // ---- the window ----------------------------------------------------------------------------------------------------
@@ -259,10 +259,10 @@ void Window::State::create_view() {
   g_signal_connect(view, "decide-policy", G_CALLBACK(decide_navigation), nullptr);
   g_signal_connect(view, "context-menu", G_CALLBACK(hides_menu), nullptr);
   const auto loads = +[](WebKitWebView*, WebKitLoadEvent event, State* state) {
-    if (event == WEBKIT_LOAD_STARTED) state->page_begins();
+    if (event == WEBKIT_LOAD_STARTED) state->on_load_started();
   };
   g_signal_connect(view, "load-changed", G_CALLBACK(loads), this);
-  const auto died = +[](WebKitWebView*, WebKitWebProcessTerminationReason, State* state) { state->page_died(); };
+  const auto died = +[](WebKitWebView*, WebKitWebProcessTerminationReason, State* state) { state->on_page_crash(); };
   g_signal_connect(view, "web-process-terminated", G_CALLBACK(died), this);
   if (settings.automation) allow_automation(context);
 }
@@ -342,12 +342,12 @@ void Window::State::send(const Event& event) {
   run_script("hubEvent(name, JSON.parse(json))", {{"name", event.name}, {"json", event.json}});
 }
 
-void Window::State::page_begins() {
+void Window::State::on_load_started() {
   page_listens = false;
   answers.clear();
 }
 
-void Window::State::page_died() {
+void Window::State::on_page_crash() {
   if (page_listens) return webkit_web_view_reload(view);
   outcome = fail("The page of the window ended before it was ready.");
   gtk_widget_destroy(window);
@@ -400,7 +400,7 @@ void Window::set_theme(std::optional<Theme> theme) const {
   });
 }
 
-void Window::come_forward(std::string activation) const {
+void Window::present(std::string activation) const {
   state_->post([state = state_, activation = std::move(activation)] {
     auto* const display = gtk_widget_get_display(state->window);
     if (activation.empty()) return gtk_window_present(GTK_WINDOW(state->window));

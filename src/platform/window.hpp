@@ -3,7 +3,7 @@
 // talvena://localhost/: the window never shows another origin and opens no second window, so whoever calls from inside
 // is the Hub's own page.
 //
-//   TRY(const auto window, Window::open(settings));  // stands at once in the page's colour
+//   TRY(const auto window, Window::open(settings));  // appears at once, in the page's colour
 //   window.send_event("progress", payload);
 //   return window.run({.file = ..., .call = ...});
 
@@ -52,10 +52,10 @@ class Window {
  public:
   static Result<Window> open(WindowSettings settings);
 
-  /// The desktop's picture for the window, from the bytes of an image file.
+  /// From the bytes of an image file.
   Result<void> set_icon(std::string_view image) const;
 
-  /// Runs the main loop until the window is closed. Returns what close() was given, or why the page broke down.
+  /// Runs the main loop until the window is closed. Returns what close() was given, or why the page crashed.
   Result<int> run(PageRequests requests) const;
 
   /// Calls the page's hubEvent(name, payload). Events wait until the page listens.
@@ -64,7 +64,7 @@ class Window {
 
   void set_theme(std::optional<Theme> theme) const;
   /// Raises the window. Many desktops allow that only with an activation token.
-  void come_forward(std::string activation) const;
+  void present(std::string activation) const;
   /// With the process's exit status, or with the failure that ends it.
   void close(Result<int> outcome) const;
   bool is_open() const;

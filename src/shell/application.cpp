@@ -8,7 +8,6 @@
 #include <mutex>
 
 #include "hub_update/application_lock.hpp"
-#include "platform/program_version.hpp"
 #include "platform/single_instance.hpp"
 #include "platform/system_error.hpp"
 #include "platform/user_folders.hpp"
@@ -65,7 +64,7 @@ class CurrentLinks {
   bool page_listens_ = false;
 };
 
-/// All that the page may ask of the window itself.
+/// The only operations on the window that the page may call.
 std::vector<Command> window_commands(Window window, CurrentLinks& links, const fs::path& folder) {
   const auto ready = [window, &links]() -> Result<void> {
     links.page_listens();
@@ -77,12 +76,10 @@ std::vector<Command> window_commands(Window window, CurrentLinks& links, const f
     return publish_file(folder, "theme", write_record(theme), {});  // the next window opens in it
   };
   const auto current_links = [&links]() -> Result<std::vector<std::string>> { return links.all(); };
-  const auto version = []() -> Result<std::string> { return std::string(running_program_version()); };
   return {
       {.name = "shell:ready", .in_order = true, .read = reads(ready)},
       {.name = "shell:set_theme", .in_order = true, .read = reads(set_theme, Argument<PageTheme>{"theme"})},
       {.name = "shell:current_links", .in_order = true, .read = reads(current_links)},
-      {.name = "shell:version", .in_order = true, .read = reads(version)},
   };
 }
 
@@ -91,7 +88,7 @@ void take_launch(Window window, CurrentLinks& links, const Launch& launch) {
     links.add(*link);
     window.send_event("deep-link://new-url", write_record(std::vector{*link}));
   }
-  window.come_forward(launch.activation);
+  window.present(launch.activation);
   const auto urls = collect_deep_link_arguments(launch.arguments);
   if (urls.empty()) return;
   ignore(record_second_instance_handoff(urls), "the log is for support alone");
@@ -108,7 +105,7 @@ Result<Window> open_main_window(const fs::path& folder, bool automation) {
   return Window::open(std::move(settings));
 }
 
-/// The window gets the picture that the page shows beside the Hub's name.
+/// The icon is the image that the page shows beside the Hub's name.
 Result<void> set_taskbar_icon(Window window) {
   const auto is_icon = [](const PageAsset& asset) { return asset.path.starts_with("/assets/128x128"); };
   const auto icon = std::ranges::find_if(page_assets(), is_icon);
@@ -120,7 +117,7 @@ Result<void> set_taskbar_icon(Window window) {
 std::atomic<bool> has_failed = false;
 
 /// Returns the process's exit status.
-Result<int> run(const Launch& launch, Edition edition) {
+Result<int> run(const Launch& launch, ApplicationOptions options) {
   const auto lock = acquire_application_lock(LockMode::shared);
   if (!lock) {
     if (is_locked_elsewhere(lock.error())) return 0;  // an update is being installed
@@ -131,21 +128,21 @@ Result<int> run(const Launch& launch, Edition edition) {
   TRY(auto instance, SingleInstance::begin(folder / "instance.lock", launch).or_say("Unable to start: "));
   if (!instance) return 0;
 
-  TRY(const auto window, open_main_window(folder, edition.automation));
+  TRY(const auto window, open_main_window(folder, options.automation));
   if (const auto set = set_taskbar_icon(window); !set)
     std::fputs(fmt::format("Talvena Hub taskbar icon: {}\n", set.error().message).c_str(), stderr);
   // Both outlive this function, as the threads that use them do.
   auto& links = *new CurrentLinks;
   if (auto link = opening_link(launch.arguments)) links.add(*std::move(link));
-  std::ranges::move(window_commands(window, links, folder), std::back_inserter(edition.commands));
+  std::ranges::move(window_commands(window, links, folder), std::back_inserter(options.commands));
   const Application application{
       .emit = [window](std::string_view event, std::string payload) { window.send_event(event, std::move(payload)); },
       .exit = [window](int status) { window.close(status); },
       .abort = [window](Failure why) { window.close(std::unexpected(std::move(why))); },
   };
-  auto& dispatcher = *new Dispatcher(std::move(edition.commands), application, start_up);
+  auto& dispatcher = *new Dispatcher(std::move(options.commands), application, start_up);
   std::move(*instance).listen([window, &links](const Launch& later) {
-    if (has_failed) std::_Exit(1);  // the user tries again: the dialog gives way
+    if (has_failed) std::_Exit(1);  // a new start replaces the error dialog
     if (!window.is_open()) return false;
     take_launch(window, links, later);
     return true;
@@ -164,10 +161,10 @@ Result<int> run(const Launch& launch, Edition edition) {
 
 Launch this_launch(std::vector<std::string> arguments) {
   for (auto& argument : arguments) argument = utf8_text(argument);
-  std::error_code gone;
-  Launch launch{std::move(arguments), utf8_text(fs::current_path(gone)), {}};
+  std::error_code deleted;
+  Launch launch{std::move(arguments), utf8_text(fs::current_path(deleted)), {}};
   for (const char* const variable : {"DESKTOP_STARTUP_ID", "XDG_ACTIVATION_TOKEN"})
-    if (const char* const word = std::getenv(variable)) launch.activation = word;
+    if (const char* const token = std::getenv(variable)) launch.activation = token;
   return launch;
 }
 
@@ -184,9 +181,9 @@ void report(const Failure& failure) {
 
 }  // namespace
 
-void run_application(std::vector<std::string> arguments, Edition edition) {
+void run_application(std::vector<std::string> arguments, ApplicationOptions options) {
   set_default_data_folders();
-  const auto status = run(this_launch(std::move(arguments)), std::move(edition));
+  const auto status = run(this_launch(std::move(arguments)), std::move(options));
   if (!status) report(status.error());
   std::fflush(nullptr);
   std::_Exit(status.value_or(1));

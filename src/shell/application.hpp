@@ -1,5 +1,5 @@
 #pragma once
-// The Hub from its start to its end: one for each user, one window, and the commands behind it.
+// Runs the Hub: the application lock, the single-instance guard, the window and the dispatcher behind it.
 
 #include <string>
 #include <vector>
@@ -8,12 +8,12 @@
 
 namespace hub {
 
-struct Edition {
+struct ApplicationOptions {
   std::vector<Command> commands;
   bool automation = false;  // allows WebDriver automation
 };
 
 /// Ends the process when the window is closed, at once: work of the Hub may still run on other threads.
-[[noreturn]] void run_application(std::vector<std::string> arguments, Edition edition);
+[[noreturn]] void run_application(std::vector<std::string> arguments, ApplicationOptions options);
 
 }  // namespace hub

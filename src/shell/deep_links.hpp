@@ -13,13 +13,13 @@ namespace hub {
 /// The links among all arguments, without white space around them.
 std::vector<std::string> collect_deep_link_arguments(const std::vector<std::string>& arguments);
 
-/// The link that a program was opened with: its only argument behind its own path.
+/// The link that a program was opened with: its only argument after the program path.
 std::optional<std::string> opening_link(const std::vector<std::string>& arguments);
 
-/// Notes that another launch brought these links. No link, no note.
+/// Logs that a second launch brought these links; logs nothing when there are none.
 Result<void> record_second_instance_handoff(const std::vector<std::string>& links);
 
-/// Notes what the page made of one link.
+/// Logs what the page made of one link.
 Result<void> record_deep_link_processed(const DeepLinkDiagnosticRequest& outcome);
 
 }  // namespace hub

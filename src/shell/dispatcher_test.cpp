@@ -1,6 +1,7 @@
 #include "shell/dispatcher.hpp"
 
 #include <future>
+#include <latch>
 
 #include <gtest/gtest.h>
 
@@ -10,12 +11,6 @@
 namespace hub {
 namespace {
 
-/// A latch that blocks jobs until it is opened.
-struct Door {
-  std::promise<void> opening;
-  std::shared_future<void> open = opening.get_future().share();
-};
-
 std::future<std::string> call(Dispatcher& dispatcher, std::string command, std::string_view arguments = "{}") {
   auto answer = std::make_shared<std::promise<std::string>>();
   dispatcher.call(std::move(command), *parse_json(arguments),
@@ -24,8 +19,11 @@ std::future<std::string> call(Dispatcher& dispatcher, std::string command, std::
 }
 
 TEST(Dispatcher, IsNotHeldUpByBlockedJobs) {
-  Door door;
-  const auto wait = [open = door.open]() -> Result<void> { return open.wait(), Result<void>(); };
+  std::latch released(1);
+  const auto wait = [&]() -> Result<void> {
+    released.wait();
+    return {};
+  };
   Dispatcher dispatcher(
       {{.name = "wait", .read = reads(wait)},
        {.name = "short", .read = reads([] { return Result<bool>(true); })},
@@ -36,7 +34,7 @@ TEST(Dispatcher, IsNotHeldUpByBlockedJobs) {
   EXPECT_EQ(call(dispatcher, "short").get(), R"({"ok":true})");
   EXPECT_EQ(call(dispatcher, "short_in_order").get(), R"({"ok":true})");
   for (auto& job : blocked) EXPECT_EQ(job.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
-  door.opening.set_value();
+  released.count_down();
   for (auto& job : blocked) EXPECT_EQ(job.get(), R"({"ok":null})");
 }
 
@@ -67,8 +65,11 @@ TEST(Dispatcher, AnswersAnExceptionAndReleasesTheGate) {
 }
 
 TEST(Dispatcher, LetsNoOperationBeginWhileAnUpdateStarts) {
-  Door door;
-  const auto wait = [open = door.open](const std::vector<std::string>&) { return open.wait(), Result<void>(); };
+  std::latch released(1);
+  const auto wait = [&](const std::vector<std::string>&) -> Result<void> {
+    released.wait();
+    return {};
+  };
   const Argument<std::vector<std::string>> ids{"ids"};
   Dispatcher dispatcher({{.name = "plain", .holds_off_update = true, .read = reads(wait, ids)},
                          {.name = "coded", .holds_off_update = true, .coded_errors = true, .read = reads(wait, ids)},
@@ -78,7 +79,7 @@ TEST(Dispatcher, LetsNoOperationBeginWhileAnUpdateStarts) {
   EXPECT_EQ(call(dispatcher, "plain").get(),
             R"({"error":"invalid args `ids` for command `plain`: command plain missing required key ids"})");
   EXPECT_FALSE(HubUpdateActivity::begin());
-  door.opening.set_value();
+  released.count_down();
   running.wait();
 
   const auto update = HubUpdateActivity::begin();
@@ -99,9 +100,9 @@ struct NamedOperation {
 BOOST_DESCRIBE_STRUCT(NamedOperation, (), (operation_id))
 
 TEST(Dispatcher, ForgetsACancelFromBeforeTheOperation) {
-  Door door;
-  const auto is_cancelled = [open = door.open](const NamedOperation& operation) -> Result<bool> {
-    open.wait();
+  std::latch released(1);
+  const auto is_cancelled = [&](const NamedOperation& operation) -> Result<bool> {
+    released.wait();
     return InstallProgressReporter(nullptr, *operation.operation_id, "", "").stop_token().stop_requested();
   };
   const auto cancel = [](const NamedOperation& operation) { return cancel_install_operation(*operation.operation_id); };
@@ -113,32 +114,35 @@ TEST(Dispatcher, ForgetsACancelFromBeforeTheOperation) {
   call(dispatcher, "cancel", b);
   auto first = call(dispatcher, "install", a), second = call(dispatcher, "install", b);
   call(dispatcher, "cancel", b).wait();
-  door.opening.set_value();
+  released.count_down();
   EXPECT_EQ(first.get(), R"({"ok":false})");
   EXPECT_EQ(second.get(), R"({"ok":true})");
   forget_cancelled_operation("b");
 }
 
 TEST(Dispatcher, StartsBeforeTheFirstCommandOrNotAtAll) {
-  std::string story;
-  const std::vector<Command> tell{
-      {.name = "tell", .in_order = true, .read = reads([&] { return story += " told", Result<void>(); })}};
+  std::string log;
+  const auto append = [&](std::string_view text) -> Result<void> {
+    log += text;
+    return {};
+  };
+  const std::vector<Command> tell{{.name = "tell", .in_order = true, .read = reads([&] { return append(" told"); })}};
   {
     Dispatcher dispatcher(tell, {}, [&] {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
-      return story += "started", Result<void>();
+      return append("started");
     });
     call(dispatcher, "tell").get();
   }
-  EXPECT_EQ(story, "started told");
+  EXPECT_EQ(log, "started told");
 
-  story.clear();
+  log.clear();
   {
-    Dispatcher dispatcher(tell, {.abort = [&](const Failure& why) { story += why.message; }},
+    Dispatcher dispatcher(tell, {.abort = [&](const Failure& why) { log += why.message; }},
                           []() -> Result<void> { return fail("The journal is broken."); });
     call(dispatcher, "tell");
   }
-  EXPECT_EQ(story, "The journal is broken.");
+  EXPECT_EQ(log, "The journal is broken.");
 }
 
 }  // namespace

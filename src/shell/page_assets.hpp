@@ -18,10 +18,10 @@ struct PageAsset {
 /// Linked only into the programs that have a window.
 std::span<const PageAsset> page_assets();
 
-/// What a request path stands for. Every path that is no asset's own means the page itself, which must be among them.
+/// An unknown path falls back to /index.html, which must be among the assets.
 const PageAsset& resolve_asset(std::span<const PageAsset> assets, std::string_view request_path);
 
-/// The whole answer to a request of the page.
+/// The decompressed asset, with the content security policy if it is HTML.
 PageFile page_file(std::span<const PageAsset> assets, std::string_view request_path);
 
 }  // namespace hub

@@ -1,5 +1,5 @@
 #pragma once
-// The one window, and what its page may do.
+// The window's fixed settings, and the content security policy of its page.
 
 #include <span>
 
@@ -7,7 +7,6 @@
 
 namespace hub {
 
-/// All that is fixed about the window "Talvena Hub".
 WindowSettings main_window();
 
 /// Lets the page run its own scripts alone and reach the maker's four hosts. A digest is the Base64 form of SHA-256.

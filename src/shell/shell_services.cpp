@@ -1,7 +1,6 @@
 #include "shell/shell_services.hpp"
 
-#include <algorithm>
-
+#include "base/one_of.hpp"
 #include "base/text.hpp"
 #include "base/url.hpp"
 #include "platform/external_open.hpp"
@@ -10,17 +9,14 @@ namespace hub {
 namespace {
 
 bool is_host_label(std::string_view label) {
-  const auto is_allowed = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-'; };
-  return !label.empty() && label.size() <= 63 && std::ranges::all_of(label, is_allowed) && !label.starts_with('-') &&
-         !label.ends_with('-');
+  return is_ascii_identifier(label, "-", 63) && !label.starts_with('-') && !label.ends_with('-');
 }
 
 bool is_public_host(std::string_view host) {
   constexpr std::string_view private_names[] = {"localhost", "local",   "internal", "intranet", "lan", "home",
                                                 "test",      "invalid", "example",  "onion",    "arpa"};
   const auto last = host.substr(host.rfind('.') + 1);
-  if (host.size() > 253 || last == host || std::ranges::find(private_names, last) != std::end(private_names))
-    return false;
+  if (host.size() > 253 || last == host || is_one_of(last, private_names)) return false;
   if (last.find_first_not_of("0123456789") == last.npos) return false;  // an IP address
   for (std::size_t dot; (dot = host.find('.')) != host.npos; host.remove_prefix(dot + 1))
     if (!is_host_label(host.substr(0, dot))) return false;

@@ -1,4 +1,5 @@
 #pragma once
+// Opens the links of an add-on's description, which its author controls.
 
 #include <optional>
 #include <string>

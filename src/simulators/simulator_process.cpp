@@ -20,10 +20,10 @@ bool is_simulator(std::string_view id) { return id == "msfs-2020" || id == "msfs
 
 Result<std::optional<std::string>> find_running_simulator_process(std::string_view simulator_id) {
   if (!is_simulator(simulator_id)) return fail("The reviewer simulator process is unsupported.");
-  const auto processes = list_processes();
-  if (!processes) return fail("Unable to inspect the simulator process state.");
-  for (const auto& process : *processes)
-    if (!canonical_name(simulator_id, process.executable_name).empty()) return process.executable_name;
+  const auto names = list_process_names();
+  if (!names) return fail("Unable to inspect the simulator process state.");
+  for (const auto& name : *names)
+    if (!canonical_name(simulator_id, name).empty()) return name;
   return std::nullopt;
 }
 

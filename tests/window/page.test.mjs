@@ -67,21 +67,19 @@ test('the page stays on its origin, in one window', async () => {
 test('calls answer a value or an error; the window itself is closed to the page', async () => {
   const answers = await hub.script(async () => [
     await call('test_echo', { value: [1, null, 'é\u0000😀'] }),
-    await call('shell:version'),
     await call('shell:current_links'),
     await call('test_break'),
     await call('shell:set_theme', { theme: 'blue' }),
     await call('shell:close'),
     JSON.parse(await hubCall('no call')),
   ])
-  assert.deepEqual(answers.slice(0, 4), [
+  assert.deepEqual(answers.slice(0, 3), [
     { ok: [1, null, 'é\u0000😀'] },
-    { ok: '1.0.12' },
     { ok: [] },
     { error: 'Broken: as the test wanted' },
   ])
   assert.deepEqual(
-    answers.slice(4).map(({ error }) => typeof error),
+    answers.slice(3).map(({ error }) => typeof error),
     ['string', 'string', 'string'],
   )
 })
