@@ -10,6 +10,7 @@ import {
 } from 'lucide-react'
 import { shownOperations } from '../actions/install/operations'
 import { translate } from '../i18n/translate'
+import { useShallow } from '../lib/store'
 import { isRunning } from '../rules/install/operation-record'
 import { type HubState, hub, useHub, type View } from '../state/hub-state'
 import { updateCount } from '../state/library'
@@ -54,7 +55,7 @@ const NavItem = ({ icon, label, current, onClick, detail, count }: NavItemProps)
 const updatesDetail = (count: number) =>
   count > 0 ? `${count} ${translate(count === 1 ? 'mise à jour disponible' : 'mises à jour disponibles')}` : ''
 
-const activityDetail = (operations: HubState['operations']) => {
+const activityDetail = ({ operations }: HubState) => {
   const shown = shownOperations(operations)
   const running = shown.filter(isRunning).length
   const failed = shown.filter(({ status }) => status === 'error').length
@@ -86,7 +87,7 @@ export const Sidebar = () => {
   const view = useHub((state) => state.view)
   const folded = useHub((state) => state.sidebarFolded)
   const updates = useHub(updateCount)
-  const activity = activityDetail(useHub((state) => state.operations))
+  const activity = useHub(useShallow(activityDetail))
   const item = (target: View, icon: LucideIcon, label: string) => ({
     icon,
     label: translate(label),

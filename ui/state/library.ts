@@ -2,13 +2,17 @@
  * What follows from the catalogue, the registry and the last scan. Every progress event runs these selectors, so each
  * result is kept until one of its sources changes; results that hold texts also depend on the language.
  */
-
-import type { SelectedTarget } from '../bridge/records'
+import type { NativeRegistryEntry, SelectedTarget } from '../bridge/records'
 import { resolveLanguage } from '../i18n/language'
-import { memoizeLast } from '../lib/memo'
+import { memoizeEach, memoizeLast } from '../lib/memo'
 import type { CatalogAddon } from '../rules/catalog/addon'
 import { isVerified } from '../rules/catalog/load-catalog'
-import { diskChecksFromScan, groupIntegrityState, installedInFolder } from '../rules/install/install-state'
+import {
+  type DiskCheck,
+  diskChecksFromScan,
+  groupIntegrityState,
+  installedInFolder,
+} from '../rules/install/install-state'
 import {
   addonsWithUpdates,
   type InstalledAddonGroup,
@@ -77,13 +81,28 @@ export const scanFindingsFor = (state: HubState, addonId: string, targetToken: s
 
 // ---- the condition of each installation --------------------------------------------------------------------------------
 
+/** Each install of a batch changes the registry; the other add-ons are not judged again, and keep their rows. */
+const judgeGroup = memoizeEach(
+  (
+    record: NativeRegistryEntry,
+    addon: CatalogAddon,
+    updateAvailable: boolean,
+    diskCheck: DiskCheck | undefined,
+    target: SelectedTarget | undefined,
+    _language: string,
+    ...records: NativeRegistryEntry[]
+  ): LibraryGroup => {
+    const integrity = groupIntegrityState(addon, records, diskCheck, target)
+    return { addon, record, records, updateAvailable, integrity }
+  },
+)
+
 const judgeGroups = memoizeLast(
-  (groups: InstalledAddonGroup[], shown: ShownScan | undefined, selected: SelectedTarget | null, _language: string) =>
-    groups.map((group): LibraryGroup => {
-      const { addon, record, records } = group
+  (groups: InstalledAddonGroup[], shown: ShownScan | undefined, selected: SelectedTarget | null, language: string) =>
+    groups.map(({ addon, record, records, updateAvailable }) => {
       const scan = scanOf(shown, record.targetToken)
       const target = scan?.target ?? selected ?? undefined
-      return { ...group, integrity: groupIntegrityState(addon, records, scan?.diskChecks.get(addon.id), target) }
+      return judgeGroup(record, addon, updateAvailable, scan?.diskChecks.get(addon.id), target, language, ...records)
     }),
 )
 

@@ -31,13 +31,19 @@ const installationIdOf = (entry: NativeRegistryEntry): string => {
   )
 }
 
-const normalizeRegistryEntry = (entry: NativeRegistryEntry): NativeRegistryEntry => ({
-  ...entry,
-  installationId: installationIdOf(entry),
-  checkedAt: entry.checkedAt || entry.installedAt,
-  managedFiles: entry.managedFiles ?? [],
-  integrityState: entry.integrityState ?? 'unknown',
-})
+/** An entry that is complete already stays the same object, so that what was derived from it is kept. */
+const normalizeRegistryEntry = (entry: NativeRegistryEntry): NativeRegistryEntry => {
+  const installationId = installationIdOf(entry)
+  const { checkedAt, managedFiles, integrityState } = entry
+  if (installationId === entry.installationId && checkedAt && managedFiles && integrityState) return entry
+  return {
+    ...entry,
+    installationId,
+    checkedAt: checkedAt || entry.installedAt,
+    managedFiles: managedFiles ?? [],
+    integrityState: integrityState ?? 'unknown',
+  }
+}
 
 export const indexRegistryEntries = (entries: readonly NativeRegistryEntry[]): InstalledRegistry => {
   const registry = new Map<string, NativeRegistryEntry>()

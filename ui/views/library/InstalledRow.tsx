@@ -72,17 +72,6 @@ const Actions = ({ group: { addon, record } }: RowProps) => {
   )
 }
 
-const condition = ({ records, integrity }: LibraryGroup): string =>
-  [
-    integrity.status,
-    integrity.message,
-    ...records.flatMap((each) => [each.version, each.installedAt, each.integrityState]),
-  ].join()
-
-/** Each install of a batch makes all groups anew; only a row that differs renders again. */
-const isSameRow = ({ group: before }: RowProps, { group: after }: RowProps): boolean =>
-  before.addon === after.addon && condition(before) === condition(after)
-
 /** One add-on in one Community folder. */
 export const InstalledRow = memo(({ group }: RowProps) => {
   const { addon, record, integrity } = group
@@ -98,4 +87,4 @@ export const InstalledRow = memo(({ group }: RowProps) => {
       <Actions group={group} />
     </li>
   )
-}, isSameRow)
+})
