@@ -62,9 +62,11 @@ const count = (selector) => hub.script((css) => document.querySelectorAll(css).l
 await pairAccount(hub, 'korva')
 await chooseSimulator(hub)
 await install(500)
-await hub.see('Terminé', '.history')
+await hub.see('MSFS 2024', '.history') // the first install would open the drawer over any other view
+await measure('activity, filling')
 await goTo(hub, 'Add-ons installés')
 await measure('library, filling')
+assert.deepEqual([await count('.library-status .busy'), await count('dialog')], [1, 0])
 while (await count('.library-status .busy')) await wait(500)
 await hub.see('500 installations')
 
