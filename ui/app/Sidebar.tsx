@@ -8,10 +8,9 @@ import {
   PanelLeftOpen,
   Settings,
 } from 'lucide-react'
-import { shownOperations } from '../actions/install/operations'
 import { translate } from '../i18n/translate'
 import { useShallow } from '../lib/store'
-import { isRunning } from '../rules/install/operation-record'
+import { isRunning, shownOperations } from '../rules/install/operation-record'
 import { type HubState, hub, useHub, type View } from '../state/hub-state'
 import { updateCount } from '../state/library'
 import { navigateTo, openSettings } from '../state/navigation'

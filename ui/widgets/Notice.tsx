@@ -22,7 +22,7 @@ export const Notice = ({ title, text, warning, region, icon, turning, role = 'st
     <section className={`notice${region ? ' brief panel' : ''}${warning ? ' warning' : ''}`} aria-label={region}>
       <Icon of={icon ?? (warning ? TriangleAlert : Info)} turning={turning} />
       <div>
-        {title && <strong>{title}</strong>}
+        {title && (region ? <strong>{title}</strong> : <h3>{title}</h3>)}
         {text && <p role={role}>{text}</p>}
       </div>
       {children}

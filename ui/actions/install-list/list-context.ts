@@ -24,7 +24,7 @@ import { reloadRegistry } from '../install/registry'
 import { isRunStopped, runContext, stopRun } from '../install/run'
 import { chooseTargets } from '../install/target-choice'
 
-/** By item id: what the user chose, so that he is not asked again while the item waits for the simulator to close. */
+/** By item id: what the user chose, so that the question is not repeated while the item waits for the simulator to close. */
 export const confirmations = new Map<string, { fingerprint: string; targets: readonly QueueTarget[] }>()
 
 export const showListError = (listError: string): void => hub.setState({ listError })

@@ -103,7 +103,7 @@ const confirmRoots = async (batch: Batch, roots: readonly InstallRoot[]): Promis
   return confirmed
 }
 
-/** No roots when there is nothing to install; the user has been told why, unless he cancelled. */
+/** No roots when there is nothing to install; the user has cancelled, or been told why. */
 const findRoots = async (batch: Batch): Promise<readonly InstallRoot[]> => {
   const { addons, linkToken } = batch
   const resolution = await resolveWithoutAsking(batch)

@@ -2,10 +2,10 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { InstallProgressEvent } from '../../bridge/records'
 import { setLanguagePreference } from '../../i18n/language'
 import { createConfirmations } from '../../rules/install/confirmations'
-import type { NewOperation, OperationRecord } from '../../rules/install/operation-record'
+import { type NewOperation, type OperationRecord, shownOperations } from '../../rules/install/operation-record'
 import { operationMessage, stagePercent, supportDetail } from '../../rules/install/progress'
 import { hub, initialState } from '../../state/hub-state'
-import { addOperation, clearFinishedOperations, receiveProgress, shownOperations, updateOperation } from './operations'
+import { addOperation, clearFinishedOperations, receiveProgress, updateOperation } from './operations'
 
 const operation = (changes: Partial<NewOperation> = {}): NewOperation => ({
   id: 'o',

@@ -132,10 +132,3 @@ export const togglePause = async ({ id }: Pick<OperationRecord, 'id'>): Promise<
     updateOperation(id, { pausePending: false })
   }
 }
-
-/** A batch stands for its installs: it shows only when it failed and none of them tells why. */
-export const shownOperations = (operations: readonly OperationRecord[]): OperationRecord[] =>
-  operations.filter(({ id, action, addonId, status }) => {
-    if (action !== 'queue' || addonId !== 'queue') return true
-    return status === 'error' && !operations.some((other) => other.parentOperationId === id && other.status === 'error')
-  })

@@ -1,5 +1,6 @@
 import type { PairingAuthorization } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
+import { type ErrorRules, firstMatch } from '../install/friendly-errors'
 
 export type PairingPhase = 'idle' | 'starting' | 'waiting' | 'connected' | 'expired' | 'denied' | 'error'
 
@@ -23,7 +24,7 @@ export const pairingCountdown = (expiresAt: string, now: number): string | undef
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
 }
 
-const errorTexts: readonly [RegExp, string][] = [
+const errorTexts: ErrorRules = [
   [/HTTP 429|rate.limit|too many/i, 'Trop de tentatives rapprochées. Attendez un instant avant de réessayer.'],
   [
     /HTTP 401|unauthorized/i,
@@ -42,10 +43,7 @@ const errorTexts: readonly [RegExp, string][] = [
 
 /** A native failure in plain words. */
 export const pairingErrorText = (message: string): string =>
-  translate(
-    errorTexts.find(([pattern]) => pattern.test(message))?.[1] ??
-      'La connexion n’a pas pu être terminée. Réessayez dans un instant.',
-  )
+  firstMatch(errorTexts, message) ?? translate('La connexion n’a pas pu être terminée. Réessayez dans un instant.')
 
 /** Why the pairing failed; "" when it did not. */
 export const pairingWarning = ({ phase, message }: Pairing): string => {

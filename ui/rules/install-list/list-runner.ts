@@ -135,9 +135,9 @@ const outcomeOf = async (
 ): Promise<Outcome | undefined> => {
   const failure: Outcome = ['blocked', totals.reasonCode ?? 'installation_failed']
   if (lease.isLost) return totals.failed > 0 ? failure : totals.cancelled ? ['blocked', 'lease_expired'] : undefined
-  const isWholeAllTheSame = async () =>
+  const isInstalledAnyway = async () =>
     totals.completed > 0 && totals.failed === 0 && queue.check(id).catch(() => false)
-  if (totals.cancelled && !(await isWholeAllTheSame())) return ['cancelled', 'cancelled_by_user']
+  if (totals.cancelled && !(await isInstalledAnyway())) return ['cancelled', 'cancelled_by_user']
   if (totals.failed > 0) return failure
   return (await lease.ensureInstalling()) ? ['completed'] : undefined
 }

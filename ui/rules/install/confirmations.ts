@@ -1,4 +1,4 @@
-/** Short-lived confirmations of what succeeded. Their clocks run here: the view moves when a dialog opens. */
+/** Short-lived confirmations of what succeeded. Their timers live here, since the view remounts in each dialog. */
 import { createStore } from '../../lib/store'
 import type { OperationRecord } from './operation-record'
 
@@ -58,7 +58,7 @@ export const createConfirmations = (atStart: readonly OperationRecord[]) => {
       waiting = [...waiting.filter(({ id }) => clocks.has(id) || seen.has(id)), ...fresh.reverse()]
       update()
     },
-    /** While someone reads a confirmation its time stands still, and so does everyone's while the page is hidden. */
+    /** Pauses a confirmation's timer while it is being read. All timers pause while the page is hidden. */
     hold: (id: string, isHeld: boolean): void => {
       if (isHeld) held.add(id)
       else held.delete(id)

@@ -50,3 +50,10 @@ export const canPause = (record: OperationRecord): boolean =>
   isInstallKind(record) &&
   !record.pausePending &&
   (record.paused === true || record.transfer?.stage === 'download')
+
+/** A batch stands for its installs: it shows only when it failed and none of them tells why. */
+export const shownOperations = (operations: readonly OperationRecord[]): OperationRecord[] =>
+  operations.filter(({ id, action, addonId, status }) => {
+    if (action !== 'queue' || addonId !== 'queue') return true
+    return status === 'error' && !operations.some((other) => other.parentOperationId === id && other.status === 'error')
+  })

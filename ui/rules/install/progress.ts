@@ -121,9 +121,9 @@ export const operationMessage = (record: OperationRecord): string => {
   const { message, detail, status, cancelRequested } = record
   if (isRunning(record) && cancelRequested) return translate('Annulation en cours…')
   if (status === 'error') {
-    const told = `${message}\n${detail ?? ''}`
+    const text = `${message}\n${detail ?? ''}`
     const friendly =
-      friendlyOperationError(told) ?? firstMatch(failureRules, told) ?? firstMatch(blockedByDiagnostic, message)
+      friendlyOperationError(text) ?? firstMatch(failureRules, text) ?? firstMatch(blockedByDiagnostic, message)
     if (friendly) return friendly
   }
   const known = Object.hasOwn(nativeMessages, message) ? nativeMessages[message] : undefined

@@ -10,7 +10,7 @@ import { translate } from '../../i18n/translate'
 import { groupBy } from '../../lib/group-by'
 import type { CatalogAddon } from '../catalog/addon'
 import type { Conflict } from '../catalog/install-contract'
-import { buildDestinationOptions, mergeSimulatorDestinations, offersTarget } from '../install/destinations'
+import { buildDestinationOptions, membersOf, mergeSimulatorDestinations, offersTarget } from '../install/destinations'
 import { diskCheckOf, type IntegrityState, integrityState, matchScannedFolder } from '../install/install-state'
 import { isPrivateCandidateRecord } from '../install/installations'
 import { matchesTarget } from '../install/targets'
@@ -121,7 +121,7 @@ export const scannedTargets = (
 ): { target: SelectedTarget; otherTarget?: SelectedTarget } => {
   const destinations = mergeSimulatorDestinations(buildDestinationOptions([], detected, new Map()))
   const destination = destinations.find((option) => offersTarget(option, target))
-  const members = destination ? (destination.memberTargets ?? [destination.target]) : []
+  const members = destination ? membersOf(destination) : []
   const scanned = members.find((member) => matchesTarget(member, target))
   const others = members.filter((member) => member !== scanned)
   return { target: scanned ?? target, otherTarget: others.length === 1 ? others[0] : undefined }

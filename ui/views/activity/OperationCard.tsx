@@ -177,7 +177,7 @@ const Card = memo(({ record }: CardProps) =>
   ),
 )
 
-/** A change of state shows at once. New figures wait for a frame of their own: cards far apart are dear to paint together. */
+/** A change of state shows at once. New figures wait for a frame of their own: painting distant cards together is expensive. */
 export const OperationCard = memo(({ record }: CardProps) => {
   const state = [stateText(record), record.transfer?.stage, record.canCancel, record.pausePending].join()
   return <Card record={useInTurn(record, state)} />

@@ -22,7 +22,7 @@ const showCatalog = () => openCatalog()
 const showLibrary = () => openLibrary()
 const showUpdates = () => openLibrary({ filter: 'updates' })
 
-// ---- what matters today ------------------------------------------------------------------------------------------------
+// ---- the hero ----------------------------------------------------------------------------------------------------------
 
 type Offer = { label: string; onClick: () => void; disabled?: boolean }
 
@@ -149,12 +149,12 @@ const ListPanel = ({ title, more, entries, empty }: ListPanelProps) => (
   </section>
 )
 
-type EntryProps = { sign: ReactNode; name: string; note: string; onClick: () => void; children: ReactNode }
+type EntryProps = { picture: ReactNode; name: string; note: string; onClick: () => void; children: ReactNode }
 
-const Entry = ({ sign, name, note, onClick, children }: EntryProps) => (
+const Entry = ({ picture, name, note, onClick, children }: EntryProps) => (
   <li>
     <button type="button" className="entry" onClick={onClick}>
-      {sign}
+      {picture}
       <span>
         <strong title={name}>{name}</strong>
         <small>{note}</small>
@@ -174,7 +174,7 @@ const CatalogPanel = () => {
       entries={addons.map((addon) => (
         <Entry
           key={addon.id}
-          sign={<AddonArtwork addon={addon} variant="mini-thumb" />}
+          picture={<AddonArtwork addon={addon} variant="mini-thumb" />}
           name={addon.name}
           note={translate(typeNames[addon.type].one)}
           onClick={() => openCatalog(addon.id)}
@@ -203,7 +203,7 @@ const LatestPanel = () => {
       entries={latest.map(({ addon, record }) => (
         <Entry
           key={`${record.installationId} ${record.targetToken}`}
-          sign={<Icon of={CircleCheck} />}
+          picture={<Icon of={CircleCheck} />}
           name={addon.name}
           note={`${record.version} · ${formatShortDate(record.installedAt)}`}
           onClick={() => openLibrary({ query: addon.name })}

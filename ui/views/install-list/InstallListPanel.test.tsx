@@ -54,7 +54,7 @@ test.each<[string | undefined, Partial<HubState>]>([
   ['Chargement de votre liste…', { installList: null }],
   ['Liste temporairement indisponible', { installList: null, listError: 'offline' }],
 ])('the configuration box reads %s', (title, changes) => {
-  expect(show(changes).querySelector('.notice strong')?.textContent).toBe(title)
+  expect(show(changes).querySelector('.notice h3')?.textContent).toBe(title)
 })
 
 test.each([

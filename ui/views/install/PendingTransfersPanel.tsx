@@ -1,5 +1,4 @@
 import { CirclePause, Play } from 'lucide-react'
-
 import { forgetTransfer } from '../../actions/install/pending-transfers'
 import { resumePendingTransfer } from '../../actions/install/resume'
 import { translate } from '../../i18n/translate'
