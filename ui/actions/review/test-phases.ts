@@ -111,7 +111,7 @@ export const runReviewerPhase = async (candidate: HubReviewCandidate, phase: Rev
   await during(['review'], () => runPhase(candidate, phase))
 }
 
-/** Needs neither the channel nor the account: it is the way out of a test whose candidate was withdrawn. */
+/** Needs neither the channel nor the account: it is the way out of a test whose candidate or reviewer role is gone. */
 export const abandonLocalTest = async (tested: Tested): Promise<void> => {
   const { title, version } = tested.addon
   const text = translate`Abandonner le test local de ${title} ${version} et restaurer l’état précédant ce test ? Les modifications ajoutées dans ce package pendant le test seront perdues.`
@@ -120,7 +120,11 @@ export const abandonLocalTest = async (tested: Tested): Promise<void> => {
     if (!(await askUser({ label: translate('Abandonner et restaurer l’état précédent'), text }))) return
     clearNotice()
     const head = recordHead(tested, 'uninstall')
-    const operation = startOperation({ ...head, message: translate('Restauration de l’état précédent…') })
+    const operation = startOperation({
+      ...head,
+      isAbandon: true,
+      message: translate('Restauration de l’état précédent…'),
+    })
     let result: ReviewerTestResult | undefined
     try {
       result = await abandonReviewerCandidate(tested.candidateId)

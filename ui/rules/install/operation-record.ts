@@ -15,6 +15,8 @@ export type OperationRecord = {
   channel?: 'public' | 'private'
   candidateId?: string
   accountScopeKey?: string
+  /** An 'uninstall' that ends a reviewer's test and brings the previous version back. */
+  isAbandon?: boolean
   progress: number
   status: 'running' | 'done' | 'error' | 'cancelled'
   canCancel?: boolean

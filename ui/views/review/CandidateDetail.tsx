@@ -62,7 +62,9 @@ const placeLine = (state: CandidateState, target: SelectedTarget | null): string
 const CandidateButtons = ({ candidate, state }: CandidateProps) => {
   const disabled = !useMayStart('batch')
   const { unverified } = state
-  const retries = (action: string) => state.interrupted && state.operation?.action === action
+  // Uninstalling is no way to retry an abandon: it would give up the previous version for good.
+  const retries = (action: string) =>
+    state.interrupted && state.operation?.action === action && !state.operation.isAbandon
   if (unverified) {
     return (
       <Button className="button primary" disabled={disabled} onClick={() => managePrivateInstallation(unverified)}>

@@ -116,9 +116,21 @@ test('a test on the other simulator is managed by selecting its target', async (
   expect(hub.getState().selectedTarget?.targetToken).toBe(entry.targetToken)
 })
 
-test('the test of a withdrawn candidate can still be abandoned', async () => {
+test('a failed abandon is not offered again as an uninstall', async () => {
+  fakeNative({ abandon_reviewer_candidate: () => Promise.reject(new Error('The disk is full.')) })
+  await confirm('Abandonner et restaurer l’état précédent')
+  await idle()
+  expect(hub.getState().operations[0]?.status).toBe('error')
+  expect(await screen.findByRole('button', { name: 'Désinstaller' })).toBeTruthy()
+})
+
+test.each([
+  ['its candidate was withdrawn', 'available'],
+  ['the account is no reviewer any more', 'forbidden'],
+])('a test can be abandoned when %s', async (_, status) => {
   fakeNative({ abandon_reviewer_candidate: { ...underTest, status: 'abandoned' }, get_installed_addons: [] })
-  await offer()
+  native.answers.get_hub_reviewer_candidates = { status, message: '', candidates: [] }
+  await act(refreshReviewerChannel)
   act(() => managePrivateInstallation(entry))
   act(() => void hub.getState().notice?.action?.run())
   await choose('Abandonner et restaurer l’état précédent')
