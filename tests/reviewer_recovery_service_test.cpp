@@ -219,7 +219,7 @@ TEST_F(ReviewUnderWay, NothingChangesWhileTheSimulatorRuns) {
     EXPECT_EQ(error_of(refused), close_it);
   EXPECT_EQ(review.picture(), installed);
 
-  // Started in the middle of a phase, it postpones the way back too.
+  // Started in the middle of a phase, it postpones the rollback too.
   const auto application = on_stage("done", [&] { simulator.emplace(); });
   simulator.reset();
   EXPECT_EQ(error_of(review.repair(&application)), close_it);

@@ -108,6 +108,7 @@ class ReviewerTest : public testing::Test {
     ASSERT_NE(error_of(run("finalize")), "");
     ASSERT_EQ(state().checkpoint, "receipt-pending");
     EXPECT_EQ(picture(), before);
+    EXPECT_FALSE(is_present(reviewer_recovery_files_folder(id).value()));
   }
 
   void let_run_expire() const {

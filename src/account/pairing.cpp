@@ -112,11 +112,7 @@ Result<std::string> validate_device_code(std::string_view text) {
   return validate_bounded_text_field(text, "device code", 512);
 }
 
-std::string new_code_verifier() {
-  auto digits = format_uuid(random_uuid()) + format_uuid(random_uuid());
-  std::erase(digits, '-');
-  return digits;
-}
+std::string new_code_verifier() { return random_uuid_digits() + random_uuid_digits(); }
 
 Result<DeviceAuthorizationWire> request_device_code(const Url& site, std::string_view hub_version,
                                                     std::string_view code_verifier) {

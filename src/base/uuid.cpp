@@ -57,4 +57,10 @@ Uuid random_uuid() {
   return uuid;
 }
 
+std::string random_uuid_digits() {
+  auto digits = format_uuid(random_uuid());
+  std::erase(digits, '-');
+  return digits;
+}
+
 }  // namespace hub

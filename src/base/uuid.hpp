@@ -21,5 +21,7 @@ bool is_canonical_uuid_text(std::string_view text);
 
 /// Version 4.
 Uuid random_uuid();
+/// The same as 32 digits without hyphens.
+std::string random_uuid_digits();
 
 }  // namespace hub

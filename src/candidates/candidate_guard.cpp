@@ -24,7 +24,7 @@ Result<std::set<std::string>> name_keys(const std::vector<std::string>& package_
   return keys;
 }
 
-/// Nothing when the file went since the folder was listed.
+/// Nothing when the file was removed after the folder was listed.
 Result<std::optional<ReviewerCandidateTestState>> read_state(const fs::path& file) {
   const auto status = inspect(file);
   if (!status && is_not_found(status.error())) return std::nullopt;

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/one_of.hpp"
 #include "base/text.hpp"
 #include "base/uuid.hpp"
 #include "simulators/community_targets.hpp"
@@ -45,9 +46,9 @@ ReviewerRecoveryClass classify_reviewer_checkpoint(std::string_view checkpoint) 
   using enum ReviewerRecoveryClass;
   if (checkpoint == "candidate-registered") return watch;
   if (checkpoint == "receipt-pending") return receipt_pending;
-  if (checkpoint == "manual-uninstall-intent" || checkpoint == "manual-uninstalled") return manual_uninstall;
-  if (checkpoint == "manual-repair-snapshot-intent" || checkpoint == "manual-repair-install-intent" ||
-      checkpoint == "manual-repair-register-intent" || checkpoint == "manual-repair-observation-intent")
+  if (is_one_of(checkpoint, {"manual-uninstall-intent", "manual-uninstalled"})) return manual_uninstall;
+  if (is_one_of(checkpoint, {"manual-repair-snapshot-intent", "manual-repair-install-intent",
+                             "manual-repair-register-intent", "manual-repair-observation-intent"}))
     return manual_repair;
   return restore;
 }

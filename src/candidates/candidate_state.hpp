@@ -83,7 +83,7 @@ BOOST_DESCRIBE_STRUCT(ReviewerCandidateTestState, (),
                        baseline_file_count, private_cache_path, unmanaged_inventory_sha256, unmanaged_file_count,
                        pending_receipt, repair_recovery))
 
-// What older records say once, for the primary package alone.
+// With fallbacks for older records, which describe only the primary package.
 std::vector<std::string> candidate_package_names(const ReviewerCandidateTestState& state);
 std::vector<std::string> candidate_installation_ids(const ReviewerCandidateTestState& state);
 std::vector<ReviewerPackageBaseline> candidate_baselines(const ReviewerCandidateTestState& state);
@@ -97,7 +97,7 @@ bool is_consistent_reviewer_state(const ReviewerCandidateTestState& state);
 /// The candidate is installed for its flight, and no phase is under way.
 bool is_candidate_registered(const ReviewerCandidateTestState& state);
 
-/// What an interrupted test needs. Every checkpoint without a class of its own, an unknown one too, is undone.
+/// How an interrupted test is recovered. Every checkpoint without a class of its own, an unknown one too, is undone.
 enum class ReviewerRecoveryClass { watch, receipt_pending, manual_uninstall, manual_repair, restore };
 ReviewerRecoveryClass classify_reviewer_checkpoint(std::string_view checkpoint);
 

@@ -74,17 +74,13 @@ Result<void> record_reviewer_checkpoint(ReviewerCandidateTestState& state, std::
 
 Result<void> clear_reviewer_state(std::string_view candidate_id) {
   TRY(const auto file, reviewer_state_file_path(candidate_id));
-  auto removed = remove_file(file);
-  if (!removed && is_not_found(removed.error())) return {};
-  return std::move(removed).or_say("Unable to clear reviewer state: ");
+  return remove_file_if_present(file).or_say("Unable to clear reviewer state: ");
 }
 
 Result<void> write_durable_json_file(const fs::path& file, std::string_view bytes, std::string_view label) {
   const auto folder = file.parent_path();
   TRY(create_folders(folder).or_say(fmt::format("Unable to create {} folder: ", label)));
-  auto unique = format_uuid(random_uuid());
-  std::erase(unique, '-');
-  const auto aside = folder / fmt::format(".{}.{}.tmp", file.filename().string(), unique);
+  const auto aside = folder / fmt::format(".{}.{}.tmp", file.filename().string(), random_uuid_digits());
   TRY(auto writer,
       FileWriter::open(aside, Opening::create_new).or_say(fmt::format("Unable to create {} update: ", label)));
   const auto publish = [&]() -> Result<void> {

@@ -39,11 +39,6 @@ NativeRegistryEntry new_record(const auto& request, const std::string& package_n
           .catalog_sequence = authorization.catalog_sequence};
 }
 
-template <class T>
-Json or_null(const std::optional<T>& value) {
-  return value ? Json(*value) : Json();
-}
-
 Json::Array array_of(const std::vector<std::string>& texts) { return {texts.begin(), texts.end()}; }
 
 Json::Object common_members(const auto& request, const NativeRegistryEntry& entry,
@@ -80,10 +75,7 @@ Json::Object install_members(const InstallRun& run, const NativeRegistryEntry& e
                                  {"formatVersion", or_null(entry.package_profile)},
                                  {"installedAt", entry.installed_at},
                                  {"installedBy", hub_name}});
-  Json::Array inventory;
-  for (const auto& file : entry.managed_file_inventory)
-    inventory.push_back(Json::Object{{"path", file.path}, {"sha256", file.sha256}, {"sizeBytes", file.size_bytes}});
-  members.push_back({"managedFileInventory", std::move(inventory)});
+  members.push_back({"managedFileInventory", inventory_as_json(entry.managed_file_inventory)});
   return members;
 }
 

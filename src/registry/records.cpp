@@ -23,4 +23,11 @@ std::string derive_installation_id(std::string_view addon_id, std::string_view t
   return format_uuid(id);
 }
 
+Json inventory_as_json(const std::vector<ManagedFileInventoryEntry>& inventory) {
+  Json::Array files;
+  for (const auto& file : inventory)
+    files.push_back(Json::Object{{"path", file.path}, {"sha256", file.sha256}, {"sizeBytes", file.size_bytes}});
+  return files;
+}
+
 }  // namespace hub

@@ -19,6 +19,8 @@ struct ManagedFileInventoryEntry {
 };
 BOOST_DESCRIBE_STRUCT(ManagedFileInventoryEntry, (), (path, sha256, size_bytes))
 
+Json inventory_as_json(const std::vector<ManagedFileInventoryEntry>& inventory);
+
 /// One package in one Community folder.
 struct NativeRegistryEntry {
   std::string installation_id;

@@ -127,7 +127,7 @@ class FinalizationProofs {
   std::string installation_id_;  // of the primary package, from the last install
 };
 
-/// The proofs take the candidate apart, so the way back must be known to work before they begin.
+/// The proofs remove the candidate, so the snapshots are checked before they begin.
 Result<void> require_restorable(const ReviewerCandidateTestState& state) {
   TRY(require_sound_reviewer_state(state));
   TRY(check_managed_inventory_form(state));

@@ -11,11 +11,6 @@
 namespace hub {
 namespace {
 
-template <class T>
-Json or_null(const std::optional<T>& value) {
-  return value ? Json(*value) : Json();
-}
-
 /// Of the managed files without the install manifests, which differ from one install to the next.
 Result<std::string> digest_payload(const ReviewerCandidateTestState& state) {
   auto payload = state.managed_file_inventory;
@@ -100,7 +95,10 @@ Result<Json> build_native_reviewer_receipt(const HubReviewerDownloadTicket& tick
 }
 
 Result<ReviewerTestResult> send_pending_receipt(const ReviewerCandidateTestState& state) {
-  TRY(const auto acknowledged, submit_native_reviewer_receipt(state.candidate_id, state.pending_receipt));
+  auto submitted = submit_native_reviewer_receipt(state.candidate_id, state.pending_receipt);
+  // Sending again needs only the state, and may never happen: the candidate can leave the service's list first.
+  if (!submitted) ignore(remove_archive_and_recovery_files(state), "the purge tries again");
+  TRY(const auto acknowledged, std::move(submitted));
   return conclude(state, acknowledged,
                   "Le candidat exact a ete teste dans Community; les preuves de reparation et desinstallation sont "
                   "scellees dans Talvena.");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/one_of.hpp"
 #include "candidates/candidate_store.hpp"
 #include "reviewer/baseline.hpp"
 #include "reviewer/private_package.hpp"
@@ -12,8 +13,7 @@ namespace {
 
 /// At these checkpoints nothing was installed yet, or all is back, and the snapshots may be incomplete.
 bool is_community_as_before(std::string_view checkpoint) {
-  return checkpoint == "baseline-capture-intent" || checkpoint == "baseline-captured" ||
-         checkpoint == "baseline-restored";
+  return is_one_of(checkpoint, {"baseline-capture-intent", "baseline-captured", "baseline-restored"});
 }
 
 Result<void> leave_community_as_before(ReviewerCandidateTestState& state) {
@@ -74,12 +74,16 @@ Result<void> recover_interrupted_manual_repair(ReviewerCandidateTestState& state
   return record_reviewer_checkpoint(state, "candidate-registered");
 }
 
-Result<void> purge_reviewer_cache_and_recovery_files(const ReviewerCandidateTestState& state) {
+Result<void> remove_archive_and_recovery_files(const ReviewerCandidateTestState& state) {
   constexpr std::string_view unable = "Unable to clear reviewer recovery files: ";
   TRY(remove_private_archive(state.private_cache_path));
   TRY(const auto recovery_files, reviewer_recovery_files_folder(state.candidate_id));
   TRY(remove_simulator_process_evidence(state.candidate_id).or_say(unable));
-  TRY(remove_tree(recovery_files).or_say(unable));
+  return remove_tree(recovery_files).or_say(unable);
+}
+
+Result<void> purge_reviewer_cache_and_recovery_files(const ReviewerCandidateTestState& state) {
+  TRY(remove_archive_and_recovery_files(state));
   return clear_reviewer_state(state.candidate_id);
 }
 

@@ -1,5 +1,5 @@
 #pragma once
-// The ways back from a test. The caller holds the candidate's lock, and gives the state as its file holds it. After a
+// Undoes a test or a repair. The caller holds the candidate's lock, and gives the state as its file holds it. After a
 // failure the state stays, and each can be run again.
 
 #include "candidates/candidate_state.hpp"
@@ -19,7 +19,8 @@ std::unexpected<Failure> undo_failed_reviewer_run(const std::string& candidate_i
 /// Puts the candidate back as it was installed before the repair.
 Result<void> recover_interrupted_manual_repair(ReviewerCandidateTestState& state);
 
-/// Deletes the private archive, the recovery files and, last, the state.
+Result<void> remove_archive_and_recovery_files(const ReviewerCandidateTestState& state);
+/// The same and, last, the state.
 Result<void> purge_reviewer_cache_and_recovery_files(const ReviewerCandidateTestState& state);
 
 }  // namespace hub

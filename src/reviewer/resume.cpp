@@ -4,6 +4,7 @@
 #include <atomic>
 #include <set>
 
+#include "base/one_of.hpp"
 #include "base/path_rules.hpp"
 #include "base/uuid.hpp"
 #include "candidates/candidate_store.hpp"
@@ -19,10 +20,6 @@ namespace hub {
 namespace {
 
 using State = ReviewerCandidateTestState;
-
-bool contains(const std::vector<std::string>& texts, std::string_view text) {
-  return std::ranges::find(texts, text) != texts.end();
-}
 
 bool is_requested(const State& state, const GetReviewerCandidateResumeStateRequest& request) {
   return state.artifact_id == request.artifact_id && state.package_sha256 == request.package_sha256 &&
@@ -41,7 +38,7 @@ bool is_well_formed(const State& state) {
          parse_rfc3339(state.started_at) &&
          (from_id ? from_sha256 && is_uuid(*from_id) && normalize_sha256_value(*from_sha256) : !from_sha256) &&
          validate_bundle_registry_package_names(names) && ids.size() == names.size() &&
-         contains(ids, state.installation_id) && std::ranges::all_of(ids, is_uuid);
+         is_one_of(state.installation_id, ids) && std::ranges::all_of(ids, is_uuid);
 }
 
 Result<void> check_install_manifest(const State& state, const std::string& package_name) {
@@ -61,16 +58,16 @@ bool is_record_of(const State& state, const NativeRegistryEntry& entry) {
   return entry.addon_id == state.addon_id && entry.version == state.version &&
          entry.source_checksum == fmt::format("{}{}", checksum_prefix, state.package_sha256) &&
          entry.target_token == state.target_token && entry.creator_addon_version_id == state.addon_version_id &&
-         contains(candidate_installation_ids(state), entry.installation_id);
+         is_one_of(entry.installation_id, candidate_installation_ids(state));
 }
 
 Result<bool> do_records_need_repair(const State& state, const std::vector<NativeRegistryEntry>& records) {
   std::set<std::string> seen;
   bool needed = false;
   for (const auto& entry : records) {
-    const bool damaged = contains({"repair", "incomplete", "unavailable"}, entry.integrity_state);
+    const bool damaged = is_one_of(entry.integrity_state, {"repair", "incomplete", "unavailable"});
     if (!seen.insert(entry.installation_id).second || entry.simulator_id != state.target_simulator_id ||
-        entry.managed_file_inventory.empty() || !(damaged || contains({"current", "unknown"}, entry.integrity_state)))
+        entry.managed_file_inventory.empty() || !(damaged || is_one_of(entry.integrity_state, {"current", "unknown"})))
       return protected_state_mismatch();
     needed |= damaged;
   }
@@ -118,8 +115,9 @@ Result<void> check_managed_inventory_form(const State& state) {
   std::set<std::string> seen;
   const auto is_sound = [&](const ManagedFileInventoryEntry& file) {
     const auto slash = file.path.find('/');
-    return slash != std::string::npos && is_normalized_path(file.path) && contains(names, file.path.substr(0, slash)) &&
-           seen.insert(to_lower(file.path)).second && normalize_sha256_value(file.sha256);
+    return slash != std::string::npos && is_normalized_path(file.path) &&
+           is_one_of(file.path.substr(0, slash), names) && seen.insert(to_lower(file.path)).second &&
+           normalize_sha256_value(file.sha256);
   };
   if (state.managed_file_inventory.empty() || !std::ranges::all_of(state.managed_file_inventory, is_sound))
     return protected_state_mismatch();

@@ -44,7 +44,7 @@ bool belongs_to(const Evidence& evidence, const ReviewerCandidateTestState& stat
          evidence.prepared_at == state.started_at;
 }
 
-/// One poll, under the monitor's mutex; false when nothing is left to watch. A failed look at the processes proves
+/// One poll, under the monitor's mutex; false when nothing is left to watch. A failed process listing proves
 /// neither a start nor a stop.
 bool observe(const std::string& candidate_id) {
   auto evidence = read_simulator_process_evidence(candidate_id);

@@ -37,10 +37,7 @@ void sort_by_path(ReviewerInventory& inventory) {
 }  // namespace
 
 Result<InventoryDigest> digest_reviewer_inventory_entries(const ReviewerInventory& inventory) {
-  Json::Array entries;
-  for (const auto& file : inventory)
-    entries.push_back(Json::Object{{"path", file.path}, {"sha256", file.sha256}, {"sizeBytes", file.size_bytes}});
-  TRY(const auto text, canonical_json_bytes(std::move(entries)));
+  TRY(const auto text, canonical_json_bytes(inventory_as_json(inventory)));
   return InventoryDigest{sha256_lower_hex(text), inventory.size()};
 }
 
@@ -101,9 +98,7 @@ Result<void> copy_package_to_reviewer_baseline(const fs::path& source, const fs:
 Result<void> create_reviewer_baseline_snapshot(const fs::path& source, const fs::path& snapshot) {
   TRY(create_folders(snapshot.parent_path()).or_say("Unable to create reviewer snapshot folder: "));
   TRY(remove_tree(snapshot).or_say("Unable to replace reviewer snapshot: "));
-  auto unique = format_uuid(random_uuid());
-  std::erase(unique, '-');
-  const auto aside = snapshot.parent_path() / fmt::format("baseline-{}.tmp", unique);
+  const auto aside = snapshot.parent_path() / fmt::format("baseline-{}.tmp", random_uuid_digits());
   TRY(copy_package_to_reviewer_baseline(source, aside, CopyMode::link_if_possible));
   return move_no_replace(aside, snapshot).or_say("Unable to seal reviewer baseline snapshot: ");
 }

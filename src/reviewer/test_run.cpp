@@ -1,5 +1,6 @@
 #include "reviewer/test_run.hpp"
 
+#include "base/one_of.hpp"
 #include "base/uuid.hpp"
 #include "operations/activity_gate.hpp"
 #include "reviewer/baseline.hpp"
@@ -22,8 +23,7 @@ bool is_at(const std::optional<State>& state, ReviewerRecoveryClass recovery_cla
 }
 
 Result<void> check_request(TestReviewerCandidateRequest& request) {
-  const auto& phase = request.phase;
-  if (phase != "prepare" && phase != "repair" && phase != "uninstall" && phase != "finalize")
+  if (!is_one_of(request.phase, {"prepare", "repair", "uninstall", "finalize"}))
     return fail("Reviewer candidate phase must be prepare, repair, uninstall or finalize.");
   if (!is_ascii_identifier(request.operation_id, "_-", 128)) return fail("Reviewer operation identity is invalid.");
   TRY(request.candidate_id, canonical_candidate_id(request.candidate_id));

@@ -1,6 +1,6 @@
 #pragma once
-// A reviewer's test from outside: its commands, and its recovery at the start. One run is one candidate in one
-// Community folder. Its whole memory is its state file, whose checkpoint announces every change before it is made.
+// The commands of a reviewer's test, and its recovery at the start. One run is one candidate in one Community folder.
+// Its state file is all that persists, and its checkpoint is written before every change.
 
 #include "reviewer/requests.hpp"
 #include "reviewer/test_answer.hpp"

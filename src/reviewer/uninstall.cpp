@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/limits.hpp"
+#include "base/one_of.hpp"
 #include "base/path_rules.hpp"
 #include "candidates/candidate_store.hpp"
 #include "install/bundle_uninstall.hpp"
@@ -57,8 +58,7 @@ Result<void> remove_remaining_records(const ReviewerCandidateTestState& state) {
   const auto ids = candidate_installation_ids(state);
   TRY(const auto records, read_candidate_records(state));
   for (const auto& entry : records)
-    if (entry.addon_id != state.addon_id || std::ranges::find(ids, entry.installation_id) == ids.end())
-      return protected_state_mismatch();
+    if (entry.addon_id != state.addon_id || !is_one_of(entry.installation_id, ids)) return protected_state_mismatch();
   if (records.empty()) return {};
   TRY(remove_native_registry_entries_for_packages(candidate_package_names(state), state.target_path));
   ignore(remove_unreferenced_documentation(), "what stays is removed another time");
