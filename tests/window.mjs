@@ -141,16 +141,28 @@ export const openWindow = async ({
     )
   const find = (selector) => until((css) => document.querySelector(css), selector)
 
+  /** A button with `aria-disabled` would swallow a click in silence; this way WebDriver reports it as intercepted. */
+  const shieldDisabledButtons = () =>
+    script(() => {
+      if (document.adoptedStyleSheets.length > 0) return
+      const sheet = new CSSStyleSheet()
+      sheet.replaceSync('[aria-disabled] { pointer-events: none }')
+      document.adoptedStyleSheets = [sheet]
+    })
+
   /** Waits, as a user would, until nothing floats over the element; looks for it again if the page has replaced it. */
   const clickWhenFree = (locate) =>
     eventually(
-      async () =>
-        post(`/element/${(await locate())[elementKey]}/click`).then(
+      async () => {
+        const element = await locate()
+        await shieldDisabledButtons()
+        return post(`/element/${element[elementKey]}/click`).then(
           () => true,
           (failure) => {
             if (!/click intercepted|stale element/.test(failure.message)) throw failure
           },
-        ),
+        )
+      },
       async () => `a covered element.\n${await script(() => document.body.innerText)}`,
     )
 
