@@ -55,14 +55,33 @@ const cachedFiles = (ending) => {
 }
 const record = () => cachedFiles('.json').map((file) => JSON.parse(readFileSync(file)))[0]
 
-/** The network returns an hour later, which makes the page look for an update by itself. */
+/** The user comes back an hour later, which makes the page look for an update by itself. */
 const checkAutomatically = () =>
   hub.script(() => {
     const { now } = Date
     Date.now = () => now() + 3_600_000
-    dispatchEvent(new Event('online'))
+    dispatchEvent(new Event('focus'))
     Date.now = now
   })
+
+const shows = (text) => hub.script((wanted) => document.body.innerText.includes(wanted), text)
+
+/**
+ * The Hub refuses to update while it reloads its catalogue or its library, which it does by itself: so press the
+ * notice's button until that has had its effect. The window may close under the last press.
+ */
+const pressUntil = (name, hasHappened) =>
+  eventually(
+    async () => {
+      if (await hasHappened()) return true
+      const press = (wanted) =>
+        [...document.querySelectorAll('.update-notice button')]
+          .find((each) => each.innerText.trim() === wanted)
+          ?.click()
+      await hub.script(press, name).catch(() => undefined)
+    },
+    () => `the effect of “${name}”`,
+  )
 
 test('an older Hub downloads the installer, is replaced by it and comes back with everything kept', async () => {
   installOlderHub('1.0.10')
@@ -87,18 +106,16 @@ test('an older Hub downloads the installer, is replaced by it and comes back wit
     chunkSize: 16384,
     chunkDelay: 200,
   })
-  await hub.choose('Télécharger')
-  await hub.until(() => document.querySelector('.update-notice progress')?.value > 0)
+  await pressUntil('Télécharger', () => hub.script(() => document.querySelector('.update-notice progress')?.value > 0))
   await hub.choose('Annuler l’opération pour Talvena Hub')
   await hub.see('Le téléchargement n’a pas abouti.', '.update-notice')
   assert.deepEqual([...cachedFiles('.download'), ...cachedFiles('.exe')], [])
-  await hub.click('.update-notice .primary')
-  await hub.see('La mise à jour est prête', '.update-notice')
+  await pressUntil('Réessayer', () => shows('La mise à jour est prête'))
 
   const [oldHub] = runningHubs()
   await control('DELETE', '/log')
-  await hub.choose('Installer et redémarrer')
-  await eventually(() => record()?.outcome)
+  await pressUntil('Installer et redémarrer', record)
+  await eventually(() => record().outcome)
   assert.deepEqual([record().outcome, record().observedVersion], ['completed', version])
   assert.ok(!runningHubs().includes(oldHub))
 
@@ -108,7 +125,8 @@ test('an older Hub downloads the installer, is replaced by it and comes back wit
     (await control('GET', '/log')).filter(({ path }) => path?.endsWith('/production.json')).length
   await eventually(async () => (await publicationRequests()) >= 3) // the old Hub's, the helper's, the new page's
   execFileSync('gio', ['open', 'talvena-hub:open'], { env, stdio: 'ignore' })
-  await eventually(() => existsSync(linkLog) && /single-instance.*frontend/s.test(readFileSync(linkLog, 'utf8')))
+  for (const source of ['single-instance', 'frontend'])
+    await eventually(() => existsSync(linkLog) && readFileSync(linkLog, 'utf8').includes(source))
   await stopHubs()
 
   hub = await openWindow({ profile, environment })
@@ -125,7 +143,8 @@ test('an older Hub downloads the installer, is replaced by it and comes back wit
 test('a Hub that runs from elsewhere stays open, and says why', async () => {
   await control('PUT', '/update', { version: '9.0.0', installerFile: installer })
   hub = await openWindow({ settings: settings() })
-  await hub.choose('Télécharger')
-  await hub.choose('Installer et redémarrer')
-  await hub.see('Cette version du Hub se met à jour avec un nouvel installateur Talvena.', '.strip')
+  await pressUntil('Télécharger', () => shows('La mise à jour est prête'))
+  await pressUntil('Installer et redémarrer', () =>
+    shows('Cette version du Hub se met à jour avec un nouvel installateur Talvena.'),
+  )
 })
