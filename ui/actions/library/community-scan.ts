@@ -58,7 +58,8 @@ export const scanCommunity = async (target = currentScan()?.target ?? hub.getSta
         await reloadRegistry()
         syncInstallations('scan')
       }
-      operation.finish(result.canScan ? 'done' : 'error', result.message)
+      if (result.canScan) operation.finish('done', translate`${result.folders.length} dossier(s) détecté(s).`)
+      else operation.finish('error', result.message)
       navigateTo('library')
     } catch (failure) {
       operation.finish('error', 'Scan interrompu', errorText(failure))

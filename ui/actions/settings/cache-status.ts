@@ -80,7 +80,7 @@ export const deleteUpdateFiles = (): Promise<void> =>
   clearCache(installerStatus, translate("Le cache installeur du Hub n'a pas pu etre vide."), async () => {
     await clearInstallers(clearInstallerCache, {
       id: 'release-installer-cache-clear',
-      done: 'Cache installeur Hub vide.',
+      done: translate('Cache installeur Hub vide.'),
       failed: translate('Vidage du cache installeur impossible.'),
     })
     hub.setState(({ hubRelease }) => ({
@@ -92,7 +92,7 @@ export const deletePartialUpdates = (): Promise<void> =>
   clearCache(installerStatus, translate("Les preparations incompletes du Hub n'ont pas pu etre supprimees."), () =>
     clearInstallers(clearInstallerPartials, {
       id: 'release-installer-partials-clear',
-      done: 'Preparations incompletes supprimees.',
+      done: translate('Preparations incompletes supprimees.'),
       failed: translate('Nettoyage des preparations incompletes impossible.'),
     }),
   )

@@ -291,6 +291,7 @@ export default {
   "Aucun dossier {0} n'a été détecté.": 'No {0} folder was detected.',
   ou: 'or',
   'Dossier Community': 'Community folder',
+  '{0} dossier(s) détecté(s).': '{0} folder(s) detected.',
   'Sélectionnez un dossier MSFS détecté par le Hub avant d’installer cet add-on.':
     'Select an MSFS folder detected by the Hub before installing this add-on.',
   '{0}, taille installée non estimée.': '{0}, installed size not estimated.',

@@ -32,6 +32,8 @@ export default {
   'Préparez les informations utiles à l’équipe Talvena. Le rapport n’est envoyé que si vous le transmettez.':
     'Prepare useful information for the Talvena team. The report is only sent if you share it.',
   "Le cache de telechargement n'a pas pu etre vide.": 'The download cache could not be cleared.',
+  'Cache installeur Hub vide.': 'Hub installer cache cleared.',
+  'Preparations incompletes supprimees.': 'Incomplete downloads deleted.',
   'Vidage du cache installeur impossible.': 'Unable to clear installer cache.',
   'erreur inconnue': 'unknown error',
   "Le cache installeur du Hub n'a pas pu etre vide.": 'The Hub installer cache could not be cleared.',
