@@ -309,10 +309,11 @@ TEST_F(HubUpdate, TheVerifiedFileRunsEvenIfAnotherTakesItsName) {
   auto hub = installed_hub();
   ASSERT_EQ(prepare(hub), "");
   // The Hub is stopped while the helper fetches the publication, so that the helper must wait for its end.
-  change_answers(publication_path, R"("skip":1,"headDelay":1000)");
+  change_answers(publication_path, R"("skip":1,"hold":true)");
   hub.send("launch_verified_hub_update");
   ASSERT_TRUE(eventually([] { return requests_to(publication_path).size() == 3; }));
   kill(hub.process(), SIGSTOP);
+  control("DELETE", "/switches");
   EXPECT_TRUE(eventually([&] { return !record().is_null(); }));
   put_file(home / "other", "#!/bin/sh\nexit 66\n");
   fs::permissions(home / "other", fs::perms::owner_all);
