@@ -88,6 +88,7 @@ export async function openControl({
       send(400, { error: error.message })
     }
   })
+  server.keepAliveTimeout = 0 // else a client may send on an idle connection just as the server closes it
   await new Promise((ready) => server.listen(0, '127.0.0.1', ready))
   return {
     address: `http://127.0.0.1:${server.address().port}`,

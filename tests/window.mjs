@@ -1,5 +1,6 @@
 // The Hub's real window, driven through WebDriver by pointer and keyboard. Run it inside `service/with`, on a display.
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -14,11 +15,13 @@ export const installer = join(root, `build/release/Talvena-Hub-${version}-x64-se
 export const keys = { tab: '\uE004', enter: '\uE007', escape: '\uE00C', space: ' ', down: '\uE015', home: '\uE011' }
 const elementKey = 'element-6066-11e4-a52e-4f735466cecf'
 
-const freePort = () =>
+/** On a random loopback address, so that no other test takes the port before the driver listens on it. */
+const freeEndpoint = () =>
   new Promise((resolve) => {
-    const server = createServer().listen(0, '127.0.0.1', () => {
+    const host = `127.1.${randomBytes(2).join('.')}`
+    const server = createServer().listen(0, host, () => {
       const { port } = server.address()
-      server.close(() => resolve(port))
+      server.close(() => resolve({ host, port }))
     })
   })
 
@@ -87,6 +90,24 @@ export const makeProfile = () => {
 }
 
 /**
+ * Runs in the page. WebDriver clicks a position, so a layout shift or a button that turns disabled would lose the click
+ * in silence: such a click is swallowed, and `clickHasHit` stays false. Returns whether the element is enabled now.
+ */
+const guardNextClick = (element) => {
+  const isEnabled = () => !element.matches('[aria-disabled]')
+  removeEventListener('click', window.clickGuard, true)
+  window.clickHasHit = false
+  window.clickGuard = (event) => {
+    window.clickHasHit = element.contains(event.target) && isEnabled()
+    if (window.clickHasHit) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  addEventListener('click', window.clickGuard, { capture: true, once: true })
+  return isEnabled()
+}
+
+/**
  * Opens the window on a new profile, or on a given one, which then stays. `settings` go to the page's storage before it
  * is used. The Hub draws without the graphics driver, and so does its window here, unless `pictures` are to be taken.
  */
@@ -101,33 +122,32 @@ export const openWindow = async ({
   pictures,
 } = {}) => {
   const { environment: folders, remove } = profile ?? makeProfile()
-  const port = await freePort()
+  const { host, port } = await freeEndpoint()
   const drawing = pictures ? {} : { WEBKIT_DISABLE_COMPOSITING_MODE: '1' }
   const env = { ...process.env, ...drawing, ...folders, ...environment }
-  const driver = spawn('WebKitWebDriver', [`--port=${port}`], { env, stdio: 'inherit' })
+  const stdio = ['ignore', 'inherit', 'pipe']
+  const driver = spawn('WebKitWebDriver', [`--host=${host}`, `--port=${port}`], { env, stdio })
+  driver.stderr.on('data', (text) => process.stderr.write(text))
   process.once('exit', () => driver.kill())
-  const ended = new Promise((resolve) => driver.on('exit', resolve))
+  // The pipe closes when the Hub and WebKit's processes have ended too, so have freed the lock and saved the storage.
+  const ended = new Promise((resolve) => driver.on('close', resolve))
 
   const call = async (method, path, body) => {
     const options = { method, body: body && JSON.stringify(body) }
-    const response = await fetch(`http://127.0.0.1:${port}${path}`, options)
+    const response = await fetch(`http://${host}:${port}${path}`, options)
     const { value } = await response.json()
     if (!response.ok) throw new Error(`${method} ${path}: ${value.error}: ${value.message}`)
     return value
   }
-  const start = async () => {
-    const browser = { binary: program, args }
-    const capabilities = { alwaysMatch: { 'webkitgtk:browserOptions': browser } }
-    for (let attempt = 0; ; attempt++) {
-      try {
-        return (await call('POST', '/session', { capabilities })).sessionId
-      } catch (failure) {
-        if (attempt === 50 || failure.cause?.code !== 'ECONNREFUSED') throw failure
-        await wait(100)
-      }
-    }
-  }
-  const session = `/session/${await start()}`
+  const capabilities = { alwaysMatch: { 'webkitgtk:browserOptions': { binary: program, args } } }
+  const { sessionId } = await eventually(
+    () =>
+      call('POST', '/session', { capabilities }).catch((failure) => {
+        if (failure.cause?.code !== 'ECONNREFUSED') throw failure
+      }),
+    () => 'WebKitWebDriver',
+  )
+  const session = `/session/${sessionId}`
   const post = (path, body = {}) => call('POST', session + path, body)
 
   /** Runs a function in the page. */
@@ -141,29 +161,26 @@ export const openWindow = async ({
     )
   const find = (selector) => until((css) => document.querySelector(css), selector)
 
-  /** A button with `aria-disabled` would swallow a click in silence; this way WebDriver reports it as intercepted. */
-  const shieldDisabledButtons = () =>
-    script(() => {
-      if (document.adoptedStyleSheets.length > 0) return
-      const sheet = new CSSStyleSheet()
-      sheet.replaceSync('[aria-disabled] { pointer-events: none }')
-      document.adoptedStyleSheets = [sheet]
-    })
+  const movePointerAway = () =>
+    post('/actions', { actions: [{ type: 'pointer', id: 'mouse', actions: [{ type: 'pointerMove', x: 1, y: 1 }] }] })
 
-  /** Waits, as a user would, until nothing floats over the element; looks for it again if the page has replaced it. */
+  /** False when the element is disabled, covered or replaced, or has moved from under the pointer. */
+  const tryClick = async (element) => {
+    try {
+      if (!(await script(guardNextClick, element))) return false
+      await post(`/element/${element[elementKey]}/click`)
+      return await script(() => window.clickHasHit)
+    } catch (failure) {
+      if (!/click intercepted|not interactable|stale element/.test(failure.message)) throw failure
+      await movePointerAway() // a toast stays for as long as the pointer rests on it
+      return false
+    }
+  }
+
   const clickWhenFree = (locate) =>
     eventually(
-      async () => {
-        const element = await locate()
-        await shieldDisabledButtons()
-        return post(`/element/${element[elementKey]}/click`).then(
-          () => true,
-          (failure) => {
-            if (!/click intercepted|stale element/.test(failure.message)) throw failure
-          },
-        )
-      },
-      async () => `a covered element.\n${await script(() => document.body.innerText)}`,
+      async () => tryClick(await locate()),
+      async () => `a disabled or covered element.\n${await script(() => document.body.innerText)}`,
     )
 
   const findButton = (name) =>
@@ -200,14 +217,17 @@ export const openWindow = async ({
           },
         ],
       }),
-    /** Presses Tab until the control whose name or first line starts with `name` has the focus. */
+    /** Waits for an enabled control whose name or first line starts with `name`, and presses Tab until it has the focus. */
     tabTo: async (name) => {
-      const hasFocus = (wanted) => {
-        const { ariaLabel, innerText, tabIndex } = document.activeElement
-        return tabIndex >= 0 && (ariaLabel ?? innerText).trim().startsWith(wanted)
-      }
-      for (let presses = 0; !(await script(hasFocus, name)); presses++) {
-        if (presses === 60) throw new Error(`The Tab key never reaches “${name}”.`)
+      const isThere = (wanted, withFocus) =>
+        [...document.querySelectorAll(':enabled:not([aria-disabled])')].some(
+          (each) =>
+            (each.ariaLabel ?? each.innerText).trim().startsWith(wanted) &&
+            (!withFocus || each === document.activeElement),
+        )
+      await until(isThere, name, false)
+      for (let presses = 0; !(await script(isThere, name, true)); presses++) {
+        if (presses === 200) throw new Error(`The Tab key never reaches “${name}”.`)
         await hub.press(keys.tab)
       }
     },
@@ -217,7 +237,9 @@ export const openWindow = async ({
     close: async () => {
       await call('DELETE', `${session}/window`)
       driver.kill()
-      await ended
+      // A daemon that the Hub has started may hold the pipe for good.
+      await Promise.race([ended, wait(10_000, undefined, { ref: false })])
+      driver.stderr.destroy()
       if (!profile) remove()
     },
   }

@@ -182,7 +182,7 @@ describe('a service that misbehaves', () => {
 })
 
 test('without its pictures the catalogue is all there', async () => {
-  await control('POST', '/switches', { path: '/api/v2/creator/objects/screenshots/*', headDelay: 15_000 })
+  await control('POST', '/switches', { path: '/api/v2/creator/objects/screenshots/*', hold: true })
   const hub = await openWindow({ settings: settings('fr', 'light') })
   try {
     await hub.click('nav button[aria-label^="Catalogue"]')
@@ -191,5 +191,6 @@ test('without its pictures the catalogue is all there', async () => {
     assert.equal(await hub.script(() => document.querySelector('.detail-visual img').complete), false)
   } finally {
     await hub.close()
+    await control('DELETE', '/switches')
   }
 })

@@ -46,8 +46,12 @@ test('the primary PC installs an item without a click, and only once; a second P
   assert.deepEqual([...new Set(await reportsOf(first))], ['downloading', 'installing', 'completed'])
   assert.equal(packagesIn(profile).length, 1)
 
+  // Added while the Hub is closed: a reload could end the page just after it has claimed the item.
+  await openList()
+  await hub.see('Historique (1)', '.install-list')
+  await hub.close()
   const again = await addToList('masse-et-centrage')
-  await hub.reload()
+  hub = await openWindow({ profile })
   await reaches(again, 'completed')
   assert.equal((await requests(/^\/packages\//)).length, 1)
 
