@@ -1,17 +1,16 @@
 #include "account/account_file.hpp"
 
 #include <algorithm>
-#include <cerrno>
 
 #include "account/secure_session.hpp"
 #include "base/limits.hpp"
-#include "platform/files.hpp"
+#include "platform/state_file.hpp"
 #include "platform/user_folders.hpp"
 
 namespace hub {
 namespace {
 
-constexpr std::string_view file_name = "account.json";
+constexpr std::string_view file_name = "account.json", too_large = "Hub account metadata exceeds the size limit.";
 
 struct AccountLocks {
   std::mutex state, session, metadata;
@@ -21,8 +20,6 @@ AccountLocks& locks() {
   static auto& locks = *new AccountLocks;
   return locks;
 }
-
-std::unexpected<Failure> too_large() { return fail("Hub account metadata exceeds the size limit."); }
 
 std::optional<std::uint64_t> user_id(const HubAccountMetadata& metadata) {
   return metadata.user ? std::optional(metadata.user->id) : std::nullopt;
@@ -42,25 +39,28 @@ std::mutex& account_session_lock() { return locks().session; }
 Result<std::optional<HubAccountMetadata>> read_hub_account_metadata() {
   TRY(const auto folder, resolve_hub_account_folder());
   const std::lock_guard lock(locks().metadata);
-  auto file = read_file(folder / file_name, limits::account_metadata);
-  if (!file && is_not_found(file.error())) return std::nullopt;
-  if (!file && file.error().system_code == EFBIG) return too_large();
-  TRY(const auto text, std::move(file).or_say("Unable to read Hub account metadata: "));
-  TRY(auto metadata, parse_record<HubAccountMetadata>(text).or_say("Hub account metadata is invalid: "));
-  if (metadata.schema_version != account_schema) return fail("Hub account metadata schema is unsupported.");
+  TRY(auto metadata, read_record_file<HubAccountMetadata>(folder / file_name, limits::account_metadata,
+                                                          {.too_large = too_large,
+                                                           .read = "Unable to read Hub account metadata: ",
+                                                           .invalid = "Hub account metadata is invalid: "}));
+  if (metadata && metadata->schema_version != account_schema)
+    return fail("Hub account metadata schema is unsupported.");
   return metadata;
 }
 
 Result<void> write_hub_account_metadata(const HubAccountMetadata& metadata) {
   TRY(const auto folder, resolve_hub_account_folder());
-  const auto text = write_record(metadata, Layout::indented);
-  if (text.size() > limits::account_metadata) return too_large();
   const std::lock_guard lock(locks().metadata);
-  TRY(create_folders(folder).or_say("Unable to create Hub account metadata folder: "));
   constexpr std::string_view writing = "Unable to write Hub account metadata: ";
   const auto* const publishing = is_present(folder / file_name) ? "Unable to replace Hub account metadata: "
                                                                 : "Unable to publish Hub account metadata: ";
-  return publish_file(folder, file_name, text, {writing, writing, writing, publishing});
+  return write_state_file(folder / file_name, {write_record(metadata, Layout::indented)}, limits::account_metadata,
+                          {.too_large = too_large,
+                           .folder = "Unable to create Hub account metadata folder: ",
+                           .create = writing,
+                           .write = writing,
+                           .flush = writing,
+                           .publish = publishing});
 }
 
 bool same_account_binding(const HubAccountMetadata& a, const HubAccountMetadata& b) {

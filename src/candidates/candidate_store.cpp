@@ -2,6 +2,7 @@
 
 #include "base/limits.hpp"
 #include "base/uuid.hpp"
+#include "platform/state_file.hpp"
 #include "platform/user_folders.hpp"
 
 namespace hub {
@@ -32,12 +33,12 @@ Result<fs::path> reviewer_recovery_files_folder(std::string_view candidate_id) {
 
 Result<std::optional<ReviewerCandidateTestState>> require_compatible_reviewer_state(const fs::path& file,
                                                                                     std::string_view candidate_id) {
-  const auto bytes = read_file(file, limits::candidate_state);
-  if (!bytes && is_not_found(bytes.error())) return std::nullopt;
-  auto state = bytes ? parse_record<ReviewerCandidateTestState>(*bytes) : fail("unreadable");
-  if (!state || state->schema_version != candidate_state_schema || state->candidate_id != candidate_id)
-    return fail("{}", unusable_candidate_state);
-  return *std::move(state);
+  auto found = read_record_file<ReviewerCandidateTestState>(file, limits::candidate_state, {});
+  const auto fits = [&](const std::optional<ReviewerCandidateTestState>& state) {
+    return !state || (state->schema_version == candidate_state_schema && state->candidate_id == candidate_id);
+  };
+  if (!found || !fits(*found)) return fail("{}", unusable_candidate_state);
+  return found;
 }
 
 Result<std::optional<ReviewerCandidateTestState>> find_reviewer_state(std::string_view candidate_id) {
@@ -62,9 +63,7 @@ Result<FileLock> lock_reviewer_candidate(std::string_view candidate_id) {
 
 Result<void> write_reviewer_state(const ReviewerCandidateTestState& state) {
   TRY(const auto file, reviewer_state_file_path(state.candidate_id));
-  const auto bytes = write_record(state, Layout::indented);
-  if (bytes.size() > limits::candidate_state) return fail("The reviewer state exceeds the size limit.");
-  return write_durable_json_file(file, bytes, "reviewer state");
+  return write_durable_json_file(file, write_record(state, Layout::indented), "reviewer state");
 }
 
 Result<void> record_reviewer_checkpoint(ReviewerCandidateTestState& state, std::string_view checkpoint) {
@@ -78,20 +77,14 @@ Result<void> clear_reviewer_state(std::string_view candidate_id) {
 }
 
 Result<void> write_durable_json_file(const fs::path& file, std::string_view bytes, std::string_view label) {
-  const auto folder = file.parent_path();
-  TRY(create_folders(folder).or_say(fmt::format("Unable to create {} folder: ", label)));
-  const auto aside = folder / fmt::format(".{}.{}.tmp", file.filename().string(), random_uuid_digits());
-  TRY(auto writer,
-      FileWriter::open(aside, Opening::create_new).or_say(fmt::format("Unable to create {} update: ", label)));
-  const auto publish = [&]() -> Result<void> {
-    TRY(writer.write(bytes).or_say(fmt::format("Unable to write {} update: ", label)));
-    TRY(writer.flush().or_say(fmt::format("Unable to flush {} update: ", label)));
-    TRY(writer.close().or_say(fmt::format("Unable to write {} update: ", label)));
-    return replace_file_write_through(aside, file).or_say(fmt::format("Unable to publish {}: ", label));
-  };
-  auto published = publish();
-  if (!published) ignore(remove_file(aside), "nobody reads it");
-  return published;
+  return write_state_file(file, {bytes}, limits::candidate_state,
+                          {.too_large = fmt::format("The {} exceeds the size limit.", label),
+                           .folder = fmt::format("Unable to create {} folder: ", label),
+                           .create = fmt::format("Unable to create {} update: ", label),
+                           .write = fmt::format("Unable to write {} update: ", label),
+                           .flush = fmt::format("Unable to flush {} update: ", label),
+                           .publish = fmt::format("Unable to publish {}: ", label)},
+                          fmt::format(".{}.{}.tmp", file.filename().string(), random_uuid_digits()));
 }
 
 }  // namespace hub

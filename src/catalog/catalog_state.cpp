@@ -6,6 +6,7 @@
 #include "base/record.hpp"
 #include "base/time.hpp"
 #include "platform/file_lock.hpp"
+#include "platform/state_file.hpp"
 #include "platform/user_folders.hpp"
 
 namespace hub {
@@ -32,20 +33,11 @@ BOOST_DESCRIBE_STRUCT(CatalogState, (), (schema_version, catalogs))
 /// Only a missing file means that nothing was accepted yet. Treating a damaged one so would lift the rollback
 /// protection.
 Result<CatalogState> read_state(const fs::path& file) {
-  const auto status = inspect(file);
-  if (!status && is_not_found(status.error())) return CatalogState{std::string(schema), {}};
-  if (!status) return std::unexpected(status.error());
-  if (status->kind != EntryKind::file) return fail("it is not a regular file");
-  TRY(const auto bytes, read_file(file, limits::catalog_state));
-  TRY(auto state, parse_record<CatalogState>(bytes));
-  if (state.schema_version != schema) return fail("unknown schema {}", state.schema_version);
-  return state;
-}
-
-Result<void> write_state(const fs::path& folder, const CatalogState& state) {
-  const auto bytes = write_record(state, Layout::indented);
-  if (bytes.size() > limits::catalog_state) return fail("too many catalogs");
-  return publish_file(folder, file_name, bytes, {});
+  TRY(auto state,
+      read_record_file<CatalogState>(file, limits::catalog_state, {.not_regular = "it is not a regular file"}));
+  if (!state) return CatalogState{std::string(schema), {}};
+  if (state->schema_version != schema) return fail("unknown schema {}", state->schema_version);
+  return *std::move(state);
 }
 
 }  // namespace
@@ -67,7 +59,9 @@ Result<void> accept_catalog_sequence(std::string_view catalog_id, std::uint64_t 
     return fail("Catalog trust sequence {} was reused for another catalog.", sequence);
   }
   accepted = {std::string(catalog_id), sequence, std::string(signed_payload_sha256), now_rfc3339()};
-  return write_state(folder, state).or_say(unable_to_save);
+  return write_state_file(folder / file_name, {write_record(state, Layout::indented)}, limits::catalog_state,
+                          {.too_large = "too many catalogs"})
+      .or_say(unable_to_save);
 }
 
 }  // namespace hub

@@ -10,6 +10,7 @@
 #include "hub_update/installer.hpp"
 #include "platform/child_process.hpp"
 #include "platform/program_version.hpp"
+#include "platform/state_file.hpp"
 
 namespace hub {
 namespace {
@@ -43,7 +44,7 @@ struct Handoff {
 
 Result<void> write_update_receipt(Handoff& handoff) {
   handoff.receipt.recorded_at = now_rfc3339();
-  return publish_file(handoff.folder / ".", handoff.receipt_name, write_record(handoff.receipt, Layout::indented),
+  return publish_file(handoff.folder / handoff.receipt_name, {write_record(handoff.receipt, Layout::indented)},
                       {.create = "Unable to record update handoff: ",
                        .write = "Unable to write update receipt: ",
                        .flush = "Unable to flush update receipt: ",

@@ -2,8 +2,8 @@
 
 #include "base/limits.hpp"
 #include "operations/managed_folder.hpp"
+#include "platform/state_file.hpp"
 #include "registry/install_manifest.hpp"
-#include "registry/registry_file.hpp"
 
 namespace hub {
 namespace {

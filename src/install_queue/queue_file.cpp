@@ -1,19 +1,16 @@
 #include "install_queue/queue_file.hpp"
 
-#include <cerrno>
-
 #include "base/digest.hpp"
 #include "base/limits.hpp"
-#include "platform/files.hpp"
+#include "platform/state_file.hpp"
 #include "platform/user_folders.hpp"
 
 namespace hub {
 namespace {
 
-constexpr std::string_view file_name = "install-queue.json", unavailable = "Queue state unavailable";
+constexpr std::string_view file_name = "install-queue.json", unavailable = "Queue state unavailable",
+                           too_large = "Queue state exceeds its size limit.", write_failed = "Queue state write failed";
 constexpr std::size_t max_file_size = limits::mib;
-
-std::unexpected<Failure> too_large() { return fail("Queue state exceeds its size limit."); }
 
 Result<void> check_local_queue(const LocalQueue& queue) {
   if (const auto targets = local_queue_targets(queue); !targets.empty()) TRY(normalize_queue_targets(targets));
@@ -45,28 +42,23 @@ std::string derive_queue_scope(const HubAccountMetadata& account) {
 Result<LocalQueue> read_local_queue(const HubAccountMetadata& account) {
   TRY(const auto folder, resolve_hub_account_folder());
   const LocalQueue empty{.scope = derive_queue_scope(account)};
-  const auto text = read_file(folder / file_name, max_file_size);
-  if (!text && is_not_found(text.error())) return empty;
-  if (!text) return text.error().system_code == EFBIG ? too_large() : fail("{}", unavailable);
-  auto queue = parse_record<LocalQueue>(*text);
-  if (!queue) return fail("Queue state is invalid");
-  if (queue->scope != empty.scope) return empty;
+  TRY(auto queue,
+      read_record_file<LocalQueue>(folder / file_name, max_file_size,
+                                   {.too_large = too_large, .read = unavailable, .invalid = "Queue state is invalid"}));
+  if (!queue || queue->scope != empty.scope) return empty;
   TRY(check_local_queue(*queue));
-  return queue;
+  return *std::move(queue);
 }
 
 Result<void> write_local_queue(const LocalQueue& queue, const HubAccountMetadata& account) {
   TRY(ensure_account_unchanged(account));
   TRY(const auto folder, resolve_hub_account_folder());
-  if (const auto created = create_folders(folder); !created)
-    return std::unexpected(Failure{"Queue folder unavailable", created.error().system_code});
-  const auto text = write_record(queue);
-  if (text.size() > max_file_size) return too_large();
-  constexpr std::string_view write_failed = "Queue state write failed";
-  auto written = publish_file(folder, file_name, text, {unavailable, write_failed, write_failed, ""});
-  for (const auto whole_text : {unavailable, write_failed})  // these two name no cause
-    if (!written && written.error().message.starts_with(whole_text)) written.error().message = whole_text;
-  return written;
+  return write_state_file(folder / file_name, {write_record(queue)}, max_file_size,
+                          {.too_large = too_large,
+                           .folder = "Queue folder unavailable",
+                           .create = unavailable,
+                           .write = write_failed,
+                           .flush = write_failed});
 }
 
 std::vector<QueueTarget> local_queue_targets(const LocalQueue& queue) {

@@ -70,7 +70,6 @@ std::vector<std::string> package_names(const std::vector<BundleOperationEntry>& 
 }
 
 Result<void> write_bundle_operation_journal(const fs::path& bundle_folder, BundleOperationJournal& journal) {
-  TRY(create_folders(bundle_folder).or_say("Unable to create bundle journal folder: "));
   journal.updated_at = now_rfc3339();
   if (!journal.registry_baseline) journal.baseline_text.clear();
   else if (journal.baseline_text.empty()) {
@@ -79,13 +78,14 @@ Result<void> write_bundle_operation_journal(const fs::path& bundle_folder, Bundl
                                                           Layout::indented, 1);
   }
   const auto rest = write_record(journal, Layout::indented, "registryBaseline");
-  if (rest.size() + journal.baseline_text.size() > limits::bundle_journal)
-    return fail("The bundle journal exceeds the native size limit.");
   const auto place = rest.rfind(",\n  \"updatedAt\"");
-  return publish_file(
-      bundle_folder, bundle_journal_name,
+  return write_state_file(
+      bundle_folder / bundle_journal_name,
       {std::string_view(rest).substr(0, place), journal.baseline_text, std::string_view(rest).substr(place)},
-      {.create = "Unable to create bundle journal: ",
+      limits::bundle_journal,
+      {.too_large = "The bundle journal exceeds the native size limit.",
+       .folder = "Unable to create bundle journal folder: ",
+       .create = "Unable to create bundle journal: ",
        .write = "Unable to write bundle journal: ",
        .flush = "Unable to flush bundle journal: ",
        .publish = "Unable to publish bundle journal: "});
@@ -96,16 +96,17 @@ Result<void> clear_bundle_operation_journal(const fs::path& bundle_folder) {
 }
 
 Result<std::optional<BundleOperationJournal>> read_bundle_operation_journal(const fs::path& bundle_folder) {
-  const auto file = bundle_folder / bundle_journal_name;
-  TRY(const auto status, inspect_if_present(file).or_say("Unable to inspect interrupted bundle journal: "));
-  if (!status) return std::nullopt;
-  if (status->kind != EntryKind::file) return fail("Interrupted bundle journal must be a regular file.");
-  if (status->size > limits::bundle_journal) return fail("Interrupted bundle journal exceeds the native size limit.");
-  TRY(const auto text, read_file(file, limits::bundle_journal).or_say("Unable to read interrupted bundle journal: "));
-  TRY(auto journal, parse_record<BundleOperationJournal>(text).or_say("Unable to parse interrupted bundle journal: "));
-  TRY(check_journal(journal, bundle_folder));
-  TRY(auto names, check_entries(journal));
-  if (journal.registry_baseline) TRY(check_baseline(*journal.registry_baseline, std::move(names)));
+  TRY(auto journal, read_record_file<BundleOperationJournal>(
+                        bundle_folder / bundle_journal_name, limits::bundle_journal,
+                        {.inspect = "Unable to inspect interrupted bundle journal: ",
+                         .not_regular = "Interrupted bundle journal must be a regular file.",
+                         .too_large = "Interrupted bundle journal exceeds the native size limit.",
+                         .read = "Unable to read interrupted bundle journal: ",
+                         .invalid = "Unable to parse interrupted bundle journal: "}));
+  if (!journal) return journal;
+  TRY(check_journal(*journal, bundle_folder));
+  TRY(auto names, check_entries(*journal));
+  if (journal->registry_baseline) TRY(check_baseline(*journal->registry_baseline, std::move(names)));
   return journal;
 }
 

@@ -6,12 +6,13 @@
 namespace hub {
 
 Result<void> write_operation_journal(const fs::path& folder, const DurableOperationJournal& journal) {
-  TRY(create_folders(folder).or_say("Unable to create operation journal folder: "));
-  return publish_file(folder, operation_journal_name, write_record(journal, Layout::indented),
-                      {.create = "Unable to create operation journal: ",
-                       .write = "Unable to write operation journal: ",
-                       .flush = "Unable to flush operation journal: ",
-                       .publish = "Unable to publish operation journal: "});
+  return write_state_file(folder / operation_journal_name, {write_record(journal, Layout::indented)},
+                          limits::operation_journal,
+                          {.folder = "Unable to create operation journal folder: ",
+                           .create = "Unable to create operation journal: ",
+                           .write = "Unable to write operation journal: ",
+                           .flush = "Unable to flush operation journal: ",
+                           .publish = "Unable to publish operation journal: "});
 }
 
 Result<void> advance_operation_journal(const fs::path& folder, DurableOperationJournal& journal,
@@ -36,14 +37,6 @@ Result<std::string> operation_path_text(const fs::path& path) {
   auto name = path.filename().string();
   if (name.empty() || !is_valid_utf8(name)) return fail("Unable to record temporary operation path.");
   return name;
-}
-
-std::optional<Json> read_optional_json_document(const fs::path& file) {
-  const auto text = read_file(file, limits::install_manifest);
-  if (!text) return std::nullopt;
-  auto document = parse_json(*text);
-  if (!document) return std::nullopt;
-  return *std::move(document);
 }
 
 }  // namespace hub

@@ -7,8 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/record.hpp"
-#include "platform/files.hpp"
+#include "platform/state_file.hpp"
 
 namespace hub {
 
@@ -65,8 +64,5 @@ Result<fs::path> allocate_temporary_operation_folder(const fs::path& community_f
                                                      std::string_view package_name);
 /// Such a folder's name, for the journal.
 Result<std::string> operation_path_text(const fs::path& path);
-
-/// Nothing for a file that is not there, not readable or no JSON.
-std::optional<Json> read_optional_json_document(const fs::path& file);
 
 }  // namespace hub

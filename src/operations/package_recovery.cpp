@@ -20,12 +20,13 @@ struct InterruptedFolders {
   std::optional<fs::path> backup;  // only when it exists
 };
 
-Result<DurableOperationJournal> read_journal(const fs::path& file, std::string_view package_name) {
-  TRY(const auto text,
-      read_file(file, limits::operation_journal).or_say("Unable to read interrupted operation journal: "));
+Result<std::optional<DurableOperationJournal>> read_journal(const fs::path& folder, std::string_view package_name) {
   TRY(auto journal,
-      parse_record<DurableOperationJournal>(text).or_say("Unable to parse interrupted operation journal: "));
-  if (journal.schema_version != DurableOperationJournal().schema_version || journal.package_name != package_name)
+      read_record_file<DurableOperationJournal>(folder / operation_journal_name, limits::operation_journal,
+                                                {.read = "Unable to read interrupted operation journal: ",
+                                                 .invalid = "Unable to parse interrupted operation journal: "}));
+  if (journal &&
+      (journal->schema_version != DurableOperationJournal().schema_version || journal->package_name != package_name))
     return fail("Interrupted operation journal does not match this package.");
   return journal;
 }
@@ -117,12 +118,10 @@ Result<void> recover_unless_locked(const fs::path& community, const std::string&
 
 Result<void> recover_interrupted_operation(const fs::path& community_folder, std::string_view package_name,
                                            const fs::path& operation_folder) {
-  const auto file = operation_folder / operation_journal_name;
-  TRY(const bool interrupted, path_exists(file).or_say("Unable to inspect interrupted operation journal: "));
-  if (interrupted) {
-    TRY(const auto journal, read_journal(file, package_name));
-    TRY(recover_folders(community_folder, journal));
-    TRY(end_operation_journal(operation_folder, journal, "recovered"));
+  TRY(const auto journal, read_journal(operation_folder, package_name));
+  if (journal) {
+    TRY(recover_folders(community_folder, *journal));
+    TRY(end_operation_journal(operation_folder, *journal, "recovered"));
   }
   return remove_stale_install_staging(community_folder, package_name);
 }

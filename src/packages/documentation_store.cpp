@@ -6,6 +6,7 @@
 #include "base/path_rules.hpp"
 #include "operations/managed_folder.hpp"
 #include "packages/documentation_rules.hpp"
+#include "platform/state_file.hpp"
 #include "platform/user_folders.hpp"
 
 namespace hub {
@@ -18,10 +19,11 @@ constexpr std::size_t max_manifest_bytes = 1048576, max_zone_bytes = 4096;
 constexpr auto zone_attribute = "Zone.Identifier"sv;
 
 Result<std::string> read_manifest_text(const fs::path& file) {
-  TRY(const auto found, inspect(file).or_say("Unable to inspect Creator documentation manifest: "));
-  if (found.kind != EntryKind::file) return fail("Creator documentation manifest must be a regular file.");
-  if (found.size > max_manifest_bytes) return fail("Creator documentation manifest exceeds the size limit.");
-  return read_file(file, max_manifest_bytes).or_say("Unable to read Creator documentation manifest: ");
+  return read_state_file(file, max_manifest_bytes,
+                         {.inspect = "Unable to inspect Creator documentation manifest: ",
+                          .not_regular = "Creator documentation manifest must be a regular file.",
+                          .too_large = "Creator documentation manifest exceeds the size limit.",
+                          .read = "Unable to read Creator documentation manifest: "});
 }
 
 Result<void> check_files(const std::vector<InstalledDocumentationFile>& files) {

@@ -4,7 +4,7 @@
 #include <unordered_set>
 
 #include "base/path_rules.hpp"
-#include "registry/registry_file.hpp"
+#include "platform/state_file.hpp"
 
 namespace hub {
 namespace {

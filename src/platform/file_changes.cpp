@@ -383,21 +383,6 @@ Result<void> flush_volume(const fs::path& folder) {
   return {};
 }
 
-Result<void> publish_file(const fs::path& folder, std::string_view name, std::string_view bytes,
-                          const PublishTexts& texts) {
-  return publish_file(folder, name, {bytes}, texts);
-}
-
-Result<void> publish_file(const fs::path& folder, std::string_view name, std::initializer_list<std::string_view> pieces,
-                          const PublishTexts& texts) {
-  const auto aside = folder / fmt::format("{}.tmp", name);
-  TRY(auto file, FileWriter::open(aside, Opening::replace).or_say(texts.create));
-  for (const auto piece : pieces) TRY(file.write(piece).or_say(texts.write));
-  TRY(file.flush().or_say(texts.flush));
-  TRY(file.close().or_say(texts.flush));
-  return replace_file_write_through(aside, folder / name).or_say(texts.publish);
-}
-
 void set_change_hook(ChangeHook hook) {
   delete std::exchange(change_hook, hook ? new ChangeHook(std::move(hook)) : nullptr);
 }

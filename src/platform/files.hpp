@@ -206,18 +206,6 @@ Result<void> write_attribute(const fs::path& file, std::string_view name, std::s
 /// syncfs() of the file system that holds this folder.
 Result<void> flush_volume(const fs::path& folder);
 
-/// The error prefix of each step.
-struct PublishTexts {
-  std::string_view create, write, flush, publish;
-};
-/// Atomic replace: writes `name`.tmp, fsyncs it and renames it to `name`. After a power cut the file holds the old
-/// content or the new one.
-Result<void> publish_file(const fs::path& folder, std::string_view name, std::string_view bytes,
-                          const PublishTexts& texts);
-/// The same, given in pieces.
-Result<void> publish_file(const fs::path& folder, std::string_view name, std::initializer_list<std::string_view> pieces,
-                          const PublishTexts& texts);
-
 /// Called before each change, from any thread. A result other than 0 is the errno with which the change fails, undone.
 /// Two calls only report, and their result is ignored: "move from" names the source right before a "move" or "replace",
 /// and "flush folder" follows each fsync of a directory. For tests only; set it while nothing runs.

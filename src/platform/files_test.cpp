@@ -8,6 +8,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/state_file.hpp"
 #include "support/ordinary_user.hpp"
 #include "support/sandbox.hpp"
 
@@ -166,24 +167,25 @@ TEST(Files, AFolderIsListedByName) {
 }
 
 TEST(Files, APublishedFileIsOldOrNewWhicheverStepFails) {
-  const PublishTexts texts{"create: ", "write: ", "flush: ", "publish: "};
+  const WriteTexts texts{.create = "create: ", .write = "write: ", .flush = "Not flushed.", .publish = ""};
   std::vector<std::string> failures;
   for (int step = 0;; ++step) {
     const TemporaryFolder folder;
-    ASSERT_TRUE(publish_file(folder.path(), "state", "old", texts));
+    ASSERT_TRUE(publish_file(folder / "state", {"old"}, texts));
     set_change_hook([left = step](std::string_view what, const fs::path& path) mutable {
       if (what == "move from" || what == "flush folder") return 0;
       EXPECT_TRUE(path.string().find("state") != std::string::npos) << path;
       return left-- == 0 ? ENOSPC : 0;
     });
-    const auto published = publish_file(folder.path(), "state", "new", texts);
+    const auto published = publish_file(folder / "state", {"new"}, texts);
     set_change_hook(nullptr);
     EXPECT_EQ(content(folder / "state"), published ? "new" : "old");
+    EXPECT_FALSE(is_present(folder / "state.tmp"));
     if (published) break;
     failures.push_back(published.error().message);
   }
   const std::string cause = "No space left on device (os error 28)";
-  EXPECT_THAT(failures, ElementsAre("create: " + cause, "write: " + cause, "flush: " + cause, "publish: " + cause));
+  EXPECT_THAT(failures, ElementsAre("create: " + cause, "write: " + cause, "Not flushed.", cause));
 }
 
 TEST(Files, TheDigestOfALargeFile) {

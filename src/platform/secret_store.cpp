@@ -11,6 +11,7 @@
 #include "base/uuid.hpp"
 #include "platform/files.hpp"
 #include "platform/keyring.hpp"
+#include "platform/state_file.hpp"
 #include "platform/system_error.hpp"
 
 namespace hub {
@@ -106,7 +107,7 @@ Result<Key> create_key(const SecretPlace& place) {
   const Key key{format_uuid(random_uuid()), random_bytes(key_size)};
   if (!place.keyring_label.empty() && store_keyring_secret(key.id, place.keyring_label, encode_base64(key.bytes)))
     return key_cache().keep(key);
-  TRY(publish_file(place.folder, key_name(place), {key.id, key.bytes}, {}));
+  TRY(publish_file(place.folder / key_name(place), {key.id, key.bytes}));
   return key;
 }
 
@@ -147,7 +148,7 @@ Result<void> write_secret(const SecretPlace& place, std::string_view secret, std
   std::string tag(tag_size, '\0');
   const auto sealed = run_cipher(encrypt, key, nonce, context, secret, tag);
   if (!sealed) return fail("The secret could not be encrypted.");
-  TRY(publish_file(place.folder, sealed_name(place), {key.id, nonce, *sealed, tag}, {}));
+  TRY(publish_file(place.folder / sealed_name(place), {key.id, nonce, *sealed, tag}));
   // A keyring that has just refused the new key is not waited for a second time.
   if (previous_id && !previous && key_cache().find(key.id)) remove_keyring_secret(*previous_id);
   return {};

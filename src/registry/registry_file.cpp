@@ -57,14 +57,6 @@ void sort_entries(std::vector<NativeRegistryEntry>& entries) {
   entries = std::move(sorted);
 }
 
-Result<void> write_update(const fs::path& file, std::string_view bytes) {
-  TRY(auto update,
-      FileWriter::open(file, Opening::replace).or_say("Unable to create native install registry update: "));
-  TRY(update.write(bytes).or_say("Unable to write native install registry update: "));
-  TRY(update.flush().or_say("Unable to flush native install registry update: "));
-  return update.close().or_say("Unable to write native install registry update: ");
-}
-
 /// Written to a temporary file first, so that the backup is whole at every moment.
 Result<void> back_up(const fs::path& file, const fs::path& backup) {
   const fs::path aside = backup.string() + ".tmp";
@@ -138,7 +130,10 @@ Result<void> write_native_registry(NativeRegistry registry) {
   const auto file = folder / "installed.json";
   const auto update = folder / fmt::format("installed.{}.{}.tmp", getpid(), unix_milliseconds());
   const auto publish = [&]() -> Result<void> {
-    TRY(write_update(update, bytes));
+    TRY(write_flushed_file(update, {bytes},
+                           {.create = "Unable to create native install registry update: ",
+                            .write = "Unable to write native install registry update: ",
+                            .flush = "Unable to flush native install registry update: "}));
     if (!registry.is_backed_up)
       TRY(back_up(file, folder / "installed.json.bak").or_say("Unable to back up native install registry: "));
     return replace_file_write_through(update, file).or_say("Unable to publish native install registry: ");
@@ -154,15 +149,6 @@ Result<void> remove_abandoned_registry_updates() {
   for (const auto& entry : entries)
     if (entry.name.starts_with("installed.") && entry.name.ends_with(".tmp")) TRY(remove_file(folder / entry.name));
   return {};
-}
-
-Result<Json> read_bounded_json_file(const fs::path& file, std::size_t max_size, std::string_view label) {
-  TRY(const auto status, inspect(file).or_say(fmt::format("Unable to inspect {}: ", label)));
-  if (status.kind != EntryKind::file) return fail("{} must be a regular file.", label);
-  if (status.size > max_size) return fail("{} exceeds the native size limit.", label);
-  TRY(const auto bytes, read_file(file, max_size).or_say(fmt::format("Unable to read {}: ", label)));
-  if (!is_valid_utf8(bytes)) return fail("{} must be UTF-8 JSON.", label);
-  return parse_bounded_json(bytes, max_size, label);
 }
 
 }  // namespace hub

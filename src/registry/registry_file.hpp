@@ -4,7 +4,7 @@
 //
 // Nothing here takes the registry's lock: registry_updates does, around each read and the write that follows it.
 
-#include "platform/files.hpp"
+#include "platform/state_file.hpp"
 #include "registry/records.hpp"
 
 namespace hub {
@@ -38,8 +38,5 @@ Result<void> write_native_registry(NativeRegistry registry);
 
 /// For the start: deletes the temporary files of writes that were killed, each as large as the registry.
 Result<void> remove_abandoned_registry_updates();
-
-/// A small JSON file that others may have written: a regular file of at most that size. The label opens each message.
-Result<Json> read_bounded_json_file(const fs::path& file, std::size_t max_size, std::string_view label);
 
 }  // namespace hub

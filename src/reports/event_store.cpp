@@ -5,7 +5,7 @@
 #include <fmt/format.h>
 
 #include "base/uuid.hpp"
-#include "platform/files.hpp"
+#include "platform/state_file.hpp"
 #include "platform/user_folders.hpp"
 
 namespace hub {
@@ -33,18 +33,17 @@ bool is_same_event(DownloadEvent a, const DownloadEvent& b) {
 }
 
 Result<DownloadEvent> read_download_event(const fs::path& path, EventKind kind) {
-  auto file = FileReader::open(path);
-  if (!file) return fail("Download history file is unavailable.");
-  std::array<char, max_event_size + 1> bytes;
-  const auto size = file->read(bytes.data(), bytes.size());
-  if (!size) return fail("Download history file is unreadable.");
-  if (*size > max_event_size) return fail("Download history file exceeds the size limit.");
+  constexpr std::string_view invalid = "Download history file is invalid.";
+  TRY(auto event, read_record_file<DownloadEvent>(path, max_event_size,
+                                                  {.too_large = "Download history file exceeds the size limit.",
+                                                   .read = "Download history file is unreadable.",
+                                                   .invalid = invalid}));
+  if (!event) return fail("Download history file is unavailable.");
   const bool receipt = kind == EventKind::receipt;
-  auto event = parse_record<DownloadEvent>({bytes.data(), *size});
-  if (!event || event->started_at.has_value() == receipt || event->cache_hit.has_value() != receipt ||
+  if (event->started_at.has_value() == receipt || event->cache_hit.has_value() != receipt ||
       event->completed_at.has_value() != receipt)
-    return fail("Download history file is invalid.");
-  return event;
+    return fail("{}", invalid);
+  return *std::move(event);
 }
 
 /// Sorted by name; empty when there is no such folder.
@@ -53,14 +52,6 @@ Result<std::vector<FolderEntry>> list_scope_folder(const fs::path& folder) {
   if (entries) return entries;
   if (is_not_found(entries.error())) return {};
   return fail("Download history folder is unreadable.");
-}
-
-Result<void> write_through(const fs::path& temporary, const fs::path& path, std::string_view bytes) {
-  auto file = FileWriter::open(temporary, Opening::create_new);
-  if (!file) return fail("Download history cannot be saved.");
-  if (!file->write(bytes) || !file->flush() || !file->close()) return fail("Download history write failed.");
-  if (!replace_file_write_through(temporary, path)) return fail("Download history cannot be finalized.");
-  return {};
 }
 
 Result<void> file_event(const fs::path& folder, EventKind kind, const DownloadEvent& event, std::string_view state) {
@@ -104,10 +95,13 @@ Result<void> store_download_event(const HubAccountMetadata& account, EventKind k
   if (entries.size() >= max_folder_entries)
     return fail("Download history storage limit reached. Contact Talvena support.");
 
-  const auto temporary = folder / fmt::format("{}.{}.tmp", event.event_id, format_uuid(random_uuid()));
-  const auto written = write_through(temporary, folder / file_name(event, pending), write_record(event));
-  if (!written) ignore(remove_file(temporary), "nothing reads it");
-  return written;
+  constexpr std::string_view write_failed = "Download history write failed.";
+  return publish_file(folder / file_name(event, pending), {write_record(event)},
+                      {.create = "Download history cannot be saved.",
+                       .write = write_failed,
+                       .flush = write_failed,
+                       .publish = "Download history cannot be finalized."},
+                      fmt::format("{}.{}.tmp", event.event_id, format_uuid(random_uuid())));
 }
 
 Result<std::vector<DownloadEvent>> list_pending_download_events(const HubAccountMetadata& account, EventKind kind) {

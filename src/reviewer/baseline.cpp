@@ -8,6 +8,7 @@
 #include "candidates/candidate_store.hpp"
 #include "operations/managed_folder.hpp"
 #include "packages/documentation.hpp"
+#include "platform/state_file.hpp"
 #include "platform/user_folders.hpp"
 #include "registry/registry_updates.hpp"
 #include "reviewer/snapshots.hpp"
@@ -130,7 +131,7 @@ Result<void> note_community_mount_point(const ReviewerCandidateTestState& state)
   if (!mount_point.has_relative_path()) return {};
   TRY(const auto file, mount_point_file(state));
   TRY(create_folders(file.parent_path()).or_say("Unable to create reviewer snapshot folder: "));
-  return publish_file(file.parent_path(), file.filename().native(), mount_point.native(), {});
+  return publish_file(file, {mount_point.native()});
 }
 
 Result<void> require_community_mounted(const ReviewerCandidateTestState& state) {

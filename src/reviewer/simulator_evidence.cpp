@@ -1,12 +1,12 @@
 #include "reviewer/simulator_evidence.hpp"
 
-#include <cerrno>
 #include <mutex>
 #include <thread>
 
 #include "base/limits.hpp"
 #include "candidates/candidate_store.hpp"
 #include "platform/jobs.hpp"
+#include "platform/state_file.hpp"
 #include "simulators/simulator_process.hpp"
 
 namespace hub {
@@ -80,14 +80,16 @@ Result<void> require_simulator_closed(std::string_view simulator_id) {
 
 Result<Evidence> read_simulator_process_evidence(const std::string& candidate_id) {
   TRY(const auto file, simulator_process_evidence_path(candidate_id));
-  const auto bytes = read_file(file, 64 * limits::kib);
-  if (!bytes && bytes.error().system_code == EFBIG) return fail("Simulator process evidence is unexpectedly large.");
-  if (!bytes) return fail("Launch and then fully close Microsoft Flight Simulator before finalizing this test.");
-  auto evidence = parse_record<Evidence>(*bytes);
-  if (!evidence) return fail("Simulator process evidence is invalid.");
+  constexpr std::string_view none =
+      "Launch and then fully close Microsoft Flight Simulator before finalizing this test.";
+  TRY(auto evidence, read_record_file<Evidence>(file, 64 * limits::kib,
+                                                {.too_large = "Simulator process evidence is unexpectedly large.",
+                                                 .read = none,
+                                                 .invalid = "Simulator process evidence is invalid."}));
+  if (!evidence) return fail("{}", none);
   if (evidence->schema_version != simulator_evidence_schema || evidence->candidate_id != candidate_id)
     return fail("Simulator process evidence belongs to another reviewer run.");
-  return evidence;
+  return *std::move(evidence);
 }
 
 Result<void> reset_simulator_process_evidence(const ReviewerCandidateTestState& state) {

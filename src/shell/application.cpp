@@ -9,6 +9,7 @@
 
 #include "hub_update/application_lock.hpp"
 #include "platform/single_instance.hpp"
+#include "platform/state_file.hpp"
 #include "platform/system_error.hpp"
 #include "platform/user_folders.hpp"
 #include "platform/window.hpp"
@@ -73,7 +74,7 @@ std::vector<Command> window_commands(Window window, CurrentLinks& links, const f
   };
   const auto set_theme = [window, folder](PageTheme theme) -> Result<void> {
     window.set_theme(theme);
-    return publish_file(folder, "theme", write_record(theme), {});  // the next window opens in it
+    return publish_file(folder / "theme", {write_record(theme)});  // the next window opens in it
   };
   const auto current_links = [&links]() -> Result<std::vector<std::string>> { return links.all(); };
   return {
