@@ -53,6 +53,9 @@ class Json {
     return member ? std::get_if<T>(&member->value_) : nullptr;
   }
 
+  /// A copy of a member that is a string.
+  std::optional<std::string> text(std::string_view key) const;
+
   /// Objects are equal whatever the order of their members; 1 and 1.0 are not equal.
   friend bool operator==(const Json&, const Json&);
 

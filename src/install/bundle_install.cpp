@@ -65,9 +65,8 @@ Result<void> check_retired_folder(const InstallRun& run, const NativeRegistryEnt
   const auto folder = run.community / record.package_name;
   TRY(const auto manifest, read_bounded_json_file(folder / install_manifest_name, limits::install_manifest,
                                                   "Retired bundle install manifest"));
-  const auto *addon_id = manifest.find<std::string>("id"), *name = manifest.find<std::string>("packageName");
-  if (!addon_id || *addon_id != run.request.addon_id || !name ||
-      !ascii_case_insensitive_equals(*name, record.package_name) ||
+  if (manifest.text("id") != run.request.addon_id ||
+      !ascii_case_insensitive_equals(manifest.text("packageName").value_or(""), record.package_name) ||
       read_manifest_installation_id(&manifest) != record.installation_id)
     return fail("Refusing to retire bundle package with a different local identity: {}.", record.package_name);
   TRY(const auto managed, read_managed_file_manifest(folder, record.package_name));

@@ -58,8 +58,7 @@ Result<void> check_member(const fs::path& community, const InstalledBundle& bund
   for (const auto& element : *listed)
     if (element.if_text()) own.insert(to_lower(*element.if_text()));
   for (const auto& member : bundle.package_names) expected.insert(to_lower(member));
-  const auto* addon_id = manifest->find<std::string>("id");
-  if (own != expected || !addon_id || *addon_id != bundle.addon_id)
+  if (own != expected || manifest->text("id") != bundle.addon_id)
     return fail("Bundle package binding differs for {}.", name);
   return {};
 }

@@ -19,8 +19,7 @@ std::optional<std::string> read_adopted_addon_id(const fs::path& package_folder)
   const auto manifest = read_bounded_json_file(package_folder / install_manifest_name, limits::mib, "Manifest");
   if (!manifest || !manifest->find("adoptedBy")) return std::nullopt;
   const auto* managed = manifest->find<Json::Array>("managedFiles");
-  const auto* id = manifest->find<std::string>("id");
-  return id && managed && managed->size() == 1 ? std::optional(*id) : std::nullopt;
+  return managed && managed->size() == 1 ? manifest->text("id") : std::nullopt;
 }
 
 UserFileCarrier::UserFileCarrier(std::string package_name, fs::path staging, const std::vector<std::string>& brought,

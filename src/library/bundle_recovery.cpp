@@ -14,6 +14,7 @@
 #include "platform/user_folders.hpp"
 #include "registry/install_manifest.hpp"
 #include "registry/registry_updates.hpp"
+#include "simulators/target_selection.hpp"
 
 namespace hub {
 namespace {
@@ -63,8 +64,7 @@ Result<bool> was_deployed_by(std::string_view operation_id, const fs::path& pack
   if (!status || status->kind != EntryKind::file || status->size > limits::install_manifest) return false;
   TRY(const auto text, read_file(file, limits::install_manifest).or_say(what));
   const auto manifest = parse_json(text);
-  const auto* const deployed_by = manifest ? manifest->find<std::string>("bundleOperationId") : nullptr;
-  return deployed_by && *deployed_by == operation_id;
+  return manifest && manifest->text("bundleOperationId") == operation_id;
 }
 
 Result<void> roll_back_package(const fs::path& community, const EntryFolders& folders, const std::string& name,
@@ -97,17 +97,10 @@ bool is_bundle_complete(const Json& manifest, const fs::path& community) {
   });
 }
 
-std::optional<std::string> text_of(const Json& object, std::string_view key) {
-  const auto* const text = object.find<std::string>(key);
-  return text ? std::optional(*text) : std::nullopt;
-}
-
 /// One for each package whose folder holds an install manifest.
 Result<std::vector<NativeRegistryEntry>> read_recovered_bundle_install_manifests(const std::vector<std::string>& names,
                                                                                  const fs::path& community) {
   TRY(validate_bundle_registry_package_names(names));
-  const auto last_name = community.filename().string();
-  const auto target_name = last_name.empty() || !is_valid_utf8(last_name) ? "Community" : last_name;
   std::vector<NativeRegistryEntry> entries;
   for (const auto& name : names) {
     const auto folder = community / name;
@@ -118,9 +111,9 @@ Result<std::vector<NativeRegistryEntry>> read_recovered_bundle_install_manifests
     TRY(const auto manifest, read_bounded_json_file(folder / install_manifest_name, limits::install_manifest,
                                                     "Recovered Talvena install manifest"));
     TRY(auto entry, registry_entry_from_install_manifest({.community = community,
-                                                          .target_name = target_name,
-                                                          .target_token = text_of(manifest, "targetToken"),
-                                                          .simulator_id = text_of(manifest, "simulatorId")},
+                                                          .target_name = community_folder_name(community),
+                                                          .target_token = manifest.text("targetToken"),
+                                                          .simulator_id = manifest.text("simulatorId")},
                                                          name, manifest));
     if (!is_bundle_complete(manifest, community)) entry.integrity_state = "incomplete";
     entries.push_back(std::move(entry));

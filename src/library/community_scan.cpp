@@ -5,7 +5,6 @@
 #include <unordered_set>
 
 #include "base/path_rules.hpp"
-#include "operations/operation_journal.hpp"
 #include "platform/jobs.hpp"
 #include "platform/letter_case.hpp"
 #include "registry/install_manifest.hpp"
@@ -27,11 +26,6 @@ struct ScannedFolder {
   CommunityScanEntry entry;
   std::optional<std::vector<ManagedFile>> files;  // of a folder with an inventory
 };
-
-std::optional<std::string> text_of(const std::optional<Json>& document, std::string_view key) {
-  const auto* text = document ? document->find<std::string>(key) : nullptr;
-  return text ? std::optional(*text) : std::nullopt;
-}
 
 /// Finds the add-on that a folder belongs to. Of several that fit, the first of the request counts.
 class RequestedPackages {
@@ -116,15 +110,18 @@ ScannedFolder read_folder(const fs::path& community, const std::string& name, co
   const auto folder = community / name;
   const auto manifest = read_optional_json_document(folder / "manifest.json");
   const auto installed = read_optional_json_document(folder / install_manifest_name);
+  const auto text_in = [](const std::optional<Json>& document, std::string_view key) {
+    return document ? document->text(key) : std::nullopt;
+  };
   ScannedFolder scanned{.entry = {.name = utf8_text(name),
                                   .path = utf8_text(folder),
                                   .has_manifest = manifest.has_value(),
-                                  .manifest_title = text_of(manifest, "title"),
-                                  .manifest_version = text_of(manifest, "version"),
-                                  .manifest_package_name = text_of(manifest, "package_name"),
+                                  .manifest_title = text_in(manifest, "title"),
+                                  .manifest_version = text_in(manifest, "version"),
+                                  .manifest_package_name = text_in(manifest, "package_name"),
                                   .has_talvena_install = installed.has_value(),
-                                  .talvena_addon_id = text_of(installed, "id"),
-                                  .talvena_version = text_of(installed, "version")}};
+                                  .talvena_addon_id = text_in(installed, "id"),
+                                  .talvena_version = text_in(installed, "version")}};
   if (const auto* package = packages.find(scanned.entry)) check_required_files(scanned.entry, folder, *package);
   if (const auto* inventory = installed ? installed->find<Json::Array>("managedFileInventory") : nullptr) {
     scanned.files = list_managed_files(*inventory, folder, scanned.entry.name);
@@ -150,7 +147,11 @@ void check_all(std::vector<ScannedFolder>& folders) {
   for (auto& folder : folders)
     if (folder.files)
       for (auto& file : *folder.files) files.push_back(&file);
-  ignore(on_all_cores(files.size(), [&](std::size_t i) { return check(*files[i]), Result<void>(); }),
+  ignore(on_all_cores(files.size(),
+                      [&](std::size_t i) {
+                        check(*files[i]);
+                        return Result<void>();
+                      }),
          "each file keeps what was found");
 }
 

@@ -71,8 +71,6 @@ Inspected<std::uint64_t> check_official_content_file(const fs::path& file) {
     return problem(unverifiable, "Required official content file is unavailable: {}", status.error().message);
   if (status->kind != EntryKind::file)
     return problem(unverifiable, "Official content file must be regular, not a link or reparse point.");
-  if (status->offline)
-    return problem(unverifiable, "Streamed or offline official content cannot be verified as locally installed.");
   return status->size;
 }
 
@@ -87,11 +85,6 @@ Inspected<Json> read_official_package_metadata(const fs::path& file, std::size_t
   auto json = parse_bounded_json(*bytes, max_size, "official package metadata");
   if (!json) return problem(incomplete, "{}", json.error().message);
   return *std::move(json);
-}
-
-std::string text_of(const Json& object, std::string_view key) {
-  const auto* text = object.find<std::string>(key);
-  return text ? *text : "";
 }
 
 // ---- other add-ons -------------------------------------------------------------------------------------------------
@@ -211,9 +204,9 @@ Inspected<fs::path> find_official_package(const fs::path& community, std::string
 Inspected<void> check_official_manifest(const fs::path& file, std::string_view id) {
   TRY(const auto manifest, read_official_package_metadata(file, limits::mib));
   for (const auto key : {"package_version", "content_type", "creator"})
-    if (trim_white_space(text_of(manifest, key)).empty())
+    if (trim_white_space(manifest.text(key).value_or("")).empty())
       return problem(incomplete, "Official package {} has an incomplete manifest.", id);
-  if (manifest.find("package_name") && !ascii_case_insensitive_equals(text_of(manifest, "package_name"), id))
+  if (manifest.find("package_name") && !ascii_case_insensitive_equals(manifest.text("package_name").value_or(""), id))
     return problem(unverifiable, "Official package {} has a conflicting manifest identity.", id);
   return {};
 }

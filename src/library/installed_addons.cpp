@@ -85,9 +85,11 @@ std::vector<PackageFolder> read_package_folders(const CommunityTarget& target) {
   const auto items = list_folder(target.path);
   if (!items) return {};
   std::vector<PackageFolder> packages(items->size());
-  ignore(on_all_cores(
-             items->size(),
-             [&](std::size_t i) { return packages[i] = read_package_folder(target, (*items)[i]), Result<void>(); }),
+  ignore(on_all_cores(items->size(),
+                      [&](std::size_t i) {
+                        packages[i] = read_package_folder(target, (*items)[i]);
+                        return Result<void>();
+                      }),
          "what can't be read is marked");
   return packages;
 }

@@ -31,7 +31,6 @@ struct EntryStatus {
   std::uint64_t hard_links = 1;
   std::uint64_t device = 0;  // st_dev
   Instant modified;
-  bool offline = false;  // a cloud placeholder file; never on Linux
 };
 
 Result<EntryStatus> inspect(const fs::path& path);

@@ -13,14 +13,9 @@ namespace {
 constexpr std::string_view manifest_label = "Talvena install manifest";
 constexpr std::string_view inventory_label = "Talvena install manifest inventory entry";
 
-std::optional<std::string> text_of(const Json& manifest, std::string_view key) {
-  const auto* text = manifest.find<std::string>(key);
-  return text ? std::optional(*text) : std::nullopt;
-}
-
 /// The older spelling counts only where the newer one is absent, whatever that holds.
 std::optional<std::string> text_of(const Json& manifest, std::string_view key, std::string_view older) {
-  return text_of(manifest, manifest.find(key) ? key : older);
+  return manifest.text(manifest.find(key) ? key : older);
 }
 
 Result<std::vector<std::string>> read_managed_files(const Json& manifest) {
@@ -36,6 +31,31 @@ Result<std::vector<std::string>> read_managed_files(const Json& manifest) {
     files.push_back(*std::move(path));
   }
   return files;
+}
+
+Result<std::vector<ManagedFileInventoryEntry>> read_managed_file_inventory(const Json& manifest,
+                                                                           std::string_view package_name) {
+  const auto* elements = manifest.find<Json::Array>("managedFileInventory");
+  std::vector<ManagedFileInventoryEntry> inventory;
+  if (!elements) return inventory;
+  inventory.reserve(elements->size());
+  const auto prefix = std::string(package_name) + '/';
+  std::unordered_set<std::string> seen;
+  for (const auto& element : *elements) {
+    if (!element.if_object()) return fail("Talvena install manifest inventory entry must be an object.");
+    TRY(const auto text, require_manifest_string(element, "path", inventory_label));
+    auto path = normalize_managed_relative_path(text);
+    if (!path) return fail("Talvena install manifest inventory contains an unsafe path.");
+    if (!path->starts_with(prefix)) return fail("Talvena install manifest inventory path is outside the package.");
+    if (!seen.insert(collision_key(*path)).second)
+      return fail("Talvena install manifest inventory contains duplicate paths.");
+    TRY(const auto digest, require_manifest_string(element, "sha256", inventory_label));
+    TRY(auto sha256, normalize_sha256_value(digest));
+    const auto* size = element.find<std::uint64_t>("sizeBytes");
+    if (!size) return fail("Talvena install manifest inventory sizeBytes must be an integer.");
+    inventory.push_back({*std::move(path), std::move(sha256), *size});
+  }
+  return inventory;
 }
 
 }  // namespace
@@ -66,7 +86,7 @@ Result<std::vector<std::string>> read_managed_file_manifest(const fs::path& pack
 }
 
 std::optional<std::string> read_manifest_installation_id(const Json* manifest) {
-  return manifest ? text_of(*manifest, "installationId") : std::nullopt;
+  return manifest ? manifest->text("installationId") : std::nullopt;
 }
 
 Result<NativeRegistryEntry> registry_entry_from_install_manifest(const InstallationPlace& place,
@@ -84,8 +104,8 @@ Result<NativeRegistryEntry> registry_entry_from_install_manifest(const Installat
   entry.checked_at = now_rfc3339();
   entry.target_name = place.target_name;
   entry.mode = settings::native_mode;
-  entry.source_checksum = text_of(manifest, "checksum").value_or("unknown");
-  entry.cache_path = text_of(manifest, "cachePath");
+  entry.source_checksum = manifest.text("checksum").value_or("unknown");
+  entry.cache_path = manifest.text("cachePath");
   const auto* hit = manifest.find<bool>("cacheHit");
   entry.cache_hit = hit && *hit;
   entry.target_path = utf8_text(place.community);
@@ -96,38 +116,13 @@ Result<NativeRegistryEntry> registry_entry_from_install_manifest(const Installat
   if (trim_white_space(entry.installation_id).empty())
     entry.installation_id = derive_installation_id(entry.addon_id, entry.target_path, package_name);
   entry.creator_publication_id = text_of(manifest, "creatorPublicationId", "publicationId");
-  entry.creator_addon_id = text_of(manifest, "creatorAddonId");
+  entry.creator_addon_id = manifest.text("creatorAddonId");
   if (!entry.creator_addon_id && entry.creator_publication_id) entry.creator_addon_id = entry.addon_id;
   entry.creator_addon_version_id = text_of(manifest, "creatorAddonVersionId", "addonVersionId");
-  entry.catalog_id = text_of(manifest, "catalogId");
+  entry.catalog_id = manifest.text("catalogId");
   if (const auto* sequence = manifest.find<std::uint64_t>("catalogSequence")) entry.catalog_sequence = *sequence;
   entry.package_profile = text_of(manifest, "packageProfile", "formatVersion");
   return entry;
-}
-
-Result<std::vector<ManagedFileInventoryEntry>> read_managed_file_inventory(const Json& manifest,
-                                                                           std::string_view package_name) {
-  const auto* elements = manifest.find<Json::Array>("managedFileInventory");
-  std::vector<ManagedFileInventoryEntry> inventory;
-  if (!elements) return inventory;
-  inventory.reserve(elements->size());
-  const auto prefix = std::string(package_name) + '/';
-  std::unordered_set<std::string> seen;
-  for (const auto& element : *elements) {
-    if (!element.if_object()) return fail("Talvena install manifest inventory entry must be an object.");
-    TRY(const auto text, require_manifest_string(element, "path", inventory_label));
-    auto path = normalize_managed_relative_path(text);
-    if (!path) return fail("Talvena install manifest inventory contains an unsafe path.");
-    if (!path->starts_with(prefix)) return fail("Talvena install manifest inventory path is outside the package.");
-    if (!seen.insert(collision_key(*path)).second)
-      return fail("Talvena install manifest inventory contains duplicate paths.");
-    TRY(const auto digest, require_manifest_string(element, "sha256", inventory_label));
-    TRY(auto sha256, normalize_sha256_value(digest));
-    const auto* size = element.find<std::uint64_t>("sizeBytes");
-    if (!size) return fail("Talvena install manifest inventory sizeBytes must be an integer.");
-    inventory.push_back({*std::move(path), std::move(sha256), *size});
-  }
-  return inventory;
 }
 
 }  // namespace hub

@@ -27,7 +27,4 @@ struct InstallationPlace {
 Result<NativeRegistryEntry> registry_entry_from_install_manifest(const InstallationPlace& place,
                                                                  std::string_view package_name, const Json& manifest);
 
-Result<std::vector<ManagedFileInventoryEntry>> read_managed_file_inventory(const Json& manifest,
-                                                                           std::string_view package_name);
-
 }  // namespace hub

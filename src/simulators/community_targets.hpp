@@ -24,8 +24,8 @@ struct CommunityTarget {
 };
 BOOST_DESCRIBE_STRUCT(CommunityTarget, (), (simulator_id, logical_target, label, path, exists, source, target_token))
 
-/// Existing folders first. `prune_empty_defaults` leaves out a default folder that stands empty since the user moved
-/// his packages elsewhere; such a folder is still good as a target.
+/// Existing folders first. `prune_empty_defaults` leaves out a default folder that stands empty because the packages
+/// were moved elsewhere; such a folder is still good as a target.
 Result<std::vector<CommunityTarget>> detect_community_targets(bool prune_empty_defaults = false);
 
 std::string compute_community_target_token(std::string_view simulator_id, std::string_view canonical_path);
