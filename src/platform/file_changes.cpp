@@ -317,7 +317,9 @@ Result<void> remove_tree(const fs::path& folder) {
     for (std::size_t i = tree.folders.size(); --i > 0;)
       TRY(remove_one(root, tree.folders[i].c_str(), folder / tree.folders[i], AT_REMOVEDIR));
   }
-  return remove_one(AT_FDCWD, name, folder, AT_REMOVEDIR);
+  TRY(remove_one(AT_FDCWD, name, folder, AT_REMOVEDIR));
+  flush_folder(folder.parent_path());
+  return {};
 }
 
 Result<void> move_no_replace_unflushed(const fs::path& from, const fs::path& to) {

@@ -171,7 +171,7 @@ Result<void> remove_file(const fs::path& file);
 Result<void> remove_file_if_present(const fs::path& file);
 Result<void> remove_empty_folder(const fs::path& folder);
 /// Removes a whole tree without following symlinks. A missing path is no failure. A folder mounted inside fails with
-/// EXDEV before anything is removed.
+/// EXDEV before anything is removed. The parent folder is flushed, so that no power cut brings the tree back.
 Result<void> remove_tree(const fs::path& folder);
 
 // After a failure of the next three nothing has moved. Parent folders are flushed, so that no later write can reach the

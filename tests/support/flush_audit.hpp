@@ -4,7 +4,7 @@
 // - a file is flushed before it replaces another;
 // - a journal is flushed before a package's folders or files move, and before a backup is removed;
 // - new content is flushed before its staging folder moves into place;
-// - moves in Community are flushed before the journal changes or ends;
+// - moves in Community, and the removal of a backup, are flushed before the journal changes or ends;
 // - all of Community is flushed before the "committed" stage and before a backup is removed.
 // Each Community folder counts as a volume of its own.
 
@@ -104,6 +104,7 @@ class FlushAudit {
     if (const auto folder = work_folder_of(path); folder && !is_staging(*folder)) {
       require_journal_flushed("the removal of a backup");
       require_packages_flushed("the removal of a backup");
+      if (path == folder) unflushed_.insert({Kind::move, path});
     }
   }
   void rename(const fs::path& to) {
