@@ -147,6 +147,7 @@ TEST_F(Engine, ARefusedInstallChangesNothing) {
                                  R"("z.bgl", "A.TXT", "b/c.bgl", )");
   fs::create_directory(community / "rival");
   fs::create_directory_symlink(community / "rival", community / "linked");
+  fs::create_directory_symlink("/unplugged", community / "dangling");
   const auto before = everything_in(community);
   const struct {
     const TestPackage& package;
@@ -157,6 +158,10 @@ TEST_F(Engine, ARefusedInstallChangesNothing) {
       {single_2, [](auto& e) { e.request.download_url.reset(); }, "No downloadable archive is linked to this addon."},
       {single_2, [](auto& e) { e.request.checksum[0] = 'S'; }, "Missing package SHA-256."},
       {single_2, [](auto& e) { e.request.package_name = "linked"; }, "Community subdirectory must be a real directory"},
+      {single_2, [](auto& e) { e.request.package_name = "dangling"; },
+       "Community subdirectory must be a real directory"},
+      {single_2, [](auto& e) { e.request.package_name = "Example-Scenery"; },
+       "The conflicting folder example-scenery differs"},
       {single_2, [](auto& e) { e.authorization.package_byte_size = 5; },
        "Signed package size mismatch. Expected 5, got"},
       {incomplete, [](auto&) {}, "Archive is missing required file(s): z.bgl, b/c.bgl."},

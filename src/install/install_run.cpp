@@ -6,6 +6,7 @@
 #include "install/preflight.hpp"
 #include "operations/managed_folder.hpp"
 #include "platform/jobs.hpp"
+#include "platform/letter_case.hpp"
 #include "reports/download_events.hpp"
 #include "simulators/simulator_process.hpp"
 
@@ -43,7 +44,14 @@ Result<void> open_community_folder(InstallRun& run) {
 
 Result<void> check_destination(const InstallRun& run, const std::string& package_name) {
   TRY(validate_package_name(package_name));
-  TRY(has_community_subdirectory(run.community, run.community / package_name));
+  const auto folder = child_in_any_case(run.community, package_name);
+  // The simulator would load both folders, and the registry can hold only one.
+  if (folder.filename() != package_name)
+    return fail("The conflicting folder {} differs from this package in letter case alone.",
+                utf8_text(folder.filename()));
+  // lstat(): a symlink is refused even while its target is away.
+  TRY(const auto taken, inspect_if_present(folder).or_say("Unable to inspect Community subdirectory: "));
+  if (taken) TRY(resolve_community_subdirectory(run.community, folder));
   return inspect_community_conflicts(run.community, package_name, run.authorization.conflicts);
 }
 

@@ -39,7 +39,7 @@ Result<void> check_request(InstallRun& run);
 /// Creates the folder when it is missing.
 Result<void> open_community_folder(InstallRun& run);
 
-/// The package's place is free or holds a real folder, and no signed conflict blocks it.
+/// The package's place is free or holds a real folder of this very spelling, and no signed conflict blocks it.
 Result<void> check_destination(const InstallRun& run, const std::string& package_name);
 
 /// Public installs only, under the locks of these packages.

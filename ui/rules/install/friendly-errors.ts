@@ -81,7 +81,7 @@ const operationRules: ErrorRules = [
     'Le service est momentanément inaccessible. Vérifiez votre connexion Internet, puis réessayez.',
   ],
   [
-    /Blocking signed conflict detected/i,
+    /Blocking signed conflict detected|differs from this package in letter case/i,
     'Un dossier de Community est incompatible avec cet add-on. Dans Add-ons installés, utilisez « Détecter les add-ons » pour le mettre de côté, puis réessayez.',
   ],
 ]
