@@ -6,6 +6,7 @@
 #include "install/bundle_uninstall.hpp"
 #include "install/package_uninstall.hpp"
 #include "operations/operation_journal.hpp"
+#include "operations/package_recovery.hpp"
 #include "support/install_examples.hpp"
 #include "support/installed_examples.hpp"
 #include "support/ordinary_user.hpp"
@@ -186,6 +187,20 @@ TEST_F(Engine, ARefusedInstallChangesNothing) {
     EXPECT_THAT(refused.error().message, StartsWith(refusal));
     EXPECT_EQ(everything_in(community), before) << refusal;
   }
+}
+
+TEST_F(Engine, KeepsTheBackupWhenACopiedPackageTakesItsPlaceAndTheRollbackFails) {
+  ASSERT_EQ(install(single_1), "");
+  simulator.write(single + "/mine.txt", "mine");
+  const auto before = texts();
+  set_change_hook([&](std::string_view what, const fs::path& path) {
+    if (what == "move" && path == community / single) put_file(path / install_manifest_name, "{}");
+    return path.native().contains("_talvena-quarantine") ? EIO : 0;
+  });
+  EXPECT_THAT(install(single_2), testing::HasSubstr("Rollback also failed"));
+  set_change_hook(nullptr);
+  ASSERT_TRUE(recover_interrupted_packages(community));
+  EXPECT_EQ(texts(), before);
 }
 
 TEST_F(Engine, ADiskThatFillsMeanwhileLeavesTheOldVersion) {

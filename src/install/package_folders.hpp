@@ -30,10 +30,12 @@ class StagingFolder {
   /// `what` stands before the cause of a failure.
   static Result<StagingFolder> create(const fs::path& community, const std::string& package_name,
                                       std::string_view what);
-  StagingFolder(StagingFolder&& other) noexcept : path_(std::exchange(other.path_, {})) {}
+  StagingFolder(StagingFolder&& other) noexcept : path_(other.release()) {}
   ~StagingFolder();
 
   const fs::path& path() const { return path_; }
+  /// The caller takes over its removal.
+  fs::path release() { return std::exchange(path_, {}); }
 
  private:
   explicit StagingFolder(fs::path path) : path_(std::move(path)) {}

@@ -49,7 +49,8 @@ Result<NativeRegistryEntry> stage_package(InstallRun& run, const fs::path& stagi
   return entry;
 }
 
-/// Swaps the staging folder in for the package folder, under the package's journal.
+/// Swaps the staging folder in for the package folder, under the package's journal. After a failure the staging
+/// folder goes only once the previous version is back: recovery takes its absence for a finished swap.
 class Deployment {
  public:
   Deployment(const InstallRun& run, const LockedPackage& locked, const fs::path& staging)
@@ -63,8 +64,6 @@ class Deployment {
                  .staging_name = staging.filename()} {}
 
   Result<void> run(UserFileCarrier& user_files) {
-    TRY(journal_.backup_name, reserve_backup_name(community_, journal_.package_name));
-    if (journal_.backup_name) backup_ = community_ / *journal_.backup_name;
     if (auto cleared = clear_place(user_files); !cleared) {
       ignore(recover_interrupted_operation(community_, journal_.package_name, state_), "the journal stays for later");
       return cleared;
@@ -77,6 +76,8 @@ class Deployment {
   Result<void> reach(std::string_view stage) { return advance_operation_journal(state_, journal_, stage); }
 
   Result<void> clear_place(UserFileCarrier& user_files) {
+    TRY(journal_.backup_name, reserve_backup_name(community_, journal_.package_name));
+    if (journal_.backup_name) backup_ = community_ / *journal_.backup_name;
     TRY(reach(journal_stage::prepared));
     if (backup_) {
       TRY(move_no_replace(package_, *backup_).or_say("Unable to move previous package to backup: "));
@@ -129,7 +130,7 @@ Result<NativeRegistryEntry> install_single_package(InstallAddonRequest request, 
                         .total_bytes = run.archive->size_bytes,
                         .cache_hit = run.archive->cache_hit}));
   TRY(const auto commit_slot, acquire_public_install_commit_slot(run.is_public, reporter));
-  TRY(const auto staging, StagingFolder::create(run.community, name, "Unable to create staging folder: "));
+  TRY(auto staging, StagingFolder::create(run.community, name, "Unable to create staging folder: "));
   TRY(auto entry, stage_package(run, staging.path()));
   TRY(require_native_registry_room(entry));
   UserFileCarrier user_files(name, staging.path(), entry.managed_files);
@@ -137,7 +138,7 @@ Result<NativeRegistryEntry> install_single_package(InstallAddonRequest request, 
 
   TRY(begin_stage(run, {.stage = "deploy", .progress = 94, .message = "Deploiement"}));
   TRY(flush_and_confirm(run));
-  TRY(Deployment(run, locked.front(), staging.path()).run(user_files));
+  TRY(Deployment(run, locked.front(), staging.release()).run(user_files));
   emit_install_progress(
       reporter, {.stage = "done", .progress = 99, .message = "Installation finalisee", .cache_hit = entry.cache_hit});
   return entry;
