@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -91,7 +92,12 @@ enum class Layout { compact, indented };
 /// column.
 Result<Json> parse_json(std::string_view text, Repeats = Repeats::kept);
 
-/// The same for documents from outside, with the label's messages: size, syntax, trailing data, in that order.
+/// The same for a large text that is mostly one array, the root's member `key`. Each object in it goes to `take` as
+/// soon as it is read and is left out of the answer, so that the next one reuses its memory.
+Result<Json> parse_json_in_parts(std::string_view text, std::string_view key,
+                                 const std::function<Result<void>(Json)>& take);
+
+/// As parse_json() for documents from outside, with the label's messages: size, syntax, trailing data, in that order.
 Result<Json> parse_bounded_json(std::string_view bytes, std::size_t max_size, std::string_view label);
 
 void write_json(std::string& out, const Json&, Layout = Layout::compact, int level = 0);

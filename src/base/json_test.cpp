@@ -55,5 +55,19 @@ TEST(Json, CanonicalJsonIsUnique) {
   for (const auto& [text, message] : refused) EXPECT_EQ(canonical(text), message) << text;
 }
 
+TEST(Json, HandsOutOnlyTheObjectsOfTheNamedArray) {
+  std::string taken;
+  const auto take = [&](const Json& part) -> Result<void> {
+    if (part.find("bad")) return fail("refused");
+    write_json(taken, part);
+    return {};
+  };
+  const auto rest =
+      parse_json_in_parts(R"({"a":[{}],"list":[{"list":[{}]},7,[{}],{"n":2}],"b":{"list":[{}]}})", "list", take);
+  EXPECT_EQ(taken, R"({"list":[{}]}{"n":2})");
+  EXPECT_EQ(rest.value(), parse_json(R"({"a":[{}],"list":[7,[{}]],"b":{"list":[{}]}})").value());
+  EXPECT_EQ(parse_json_in_parts(R"({"list":[{"bad":1},{}]})", "list", take).error().message, "refused");
+}
+
 }  // namespace
 }  // namespace hub

@@ -7,6 +7,7 @@
 #include "base/path_rules.hpp"
 #include "platform/jobs.hpp"
 #include "platform/letter_case.hpp"
+#include "platform/state_file.hpp"
 #include "registry/install_manifest.hpp"
 #include "registry/registry_updates.hpp"
 #include "simulators/target_selection.hpp"

@@ -11,6 +11,7 @@
 #include "base/path_rules.hpp"
 #include "library/bundle_recovery.hpp"
 #include "platform/jobs.hpp"
+#include "platform/state_file.hpp"
 #include "registry/install_manifest.hpp"
 #include "registry/registry_updates.hpp"
 

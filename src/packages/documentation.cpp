@@ -22,25 +22,13 @@ bool is_documentation_of(const NativeRegistryEntry& entry, std::string_view addo
          ascii_case_insensitive_equals(entry.version, version);
 }
 
-/// Reads the registry under its lock.
-Result<void> look_into_registry(const std::function<Result<void>(const std::vector<NativeRegistryEntry>&)>& look) {
-  return change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
-    TRY(look(registry.document.entries));
-    return false;
-  });
-}
-
 // ---- for one installation ------------------------------------------------------------------------------------------
 
 Result<NativeRegistryEntry> find_installation(std::string_view installation_id) {
   const auto id = parse_uuid(trim_white_space(installation_id));
   if (!id) return fail("Invalid installation identity.");
-  std::vector<NativeRegistryEntry> found;
-  TRY(look_into_registry([&](const std::vector<NativeRegistryEntry>& entries) -> Result<void> {
-    std::ranges::copy_if(entries, std::back_inserter(found),
-                         [key = format_uuid(*id)](const auto& entry) { return entry.installation_id == key; });
-    return {};
-  }));
+  TRY(auto found, list_registry_entries_without_files());
+  std::erase_if(found, [key = format_uuid(*id)](const auto& entry) { return entry.installation_id != key; });
   if (found.empty()) return fail("Installation is no longer registered.");
   if (found.size() > 1) return fail("Installation identity is ambiguous.");
   return std::move(found.front());
@@ -88,13 +76,11 @@ struct DocumentationFolder {
 /// One read for all folders: the registry may be large, and the first command waits for this.
 Result<std::vector<DocumentationFolder>> without_referenced(std::vector<DocumentationFolder> folders) {
   if (folders.empty()) return folders;
-  TRY(look_into_registry([&](const std::vector<NativeRegistryEntry>& entries) -> Result<void> {
-    std::erase_if(folders, [&](const DocumentationFolder& folder) {
-      return std::ranges::any_of(
-          entries, [&](const auto& entry) { return is_documentation_of(entry, folder.addon_id, folder.version); });
-    });
-    return {};
-  }));
+  TRY(const auto entries, list_registry_entries_without_files());
+  std::erase_if(folders, [&](const DocumentationFolder& folder) {
+    return std::ranges::any_of(
+        entries, [&](const auto& entry) { return is_documentation_of(entry, folder.addon_id, folder.version); });
+  });
   return folders;
 }
 

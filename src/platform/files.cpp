@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <signal.h>
+#include <sys/mman.h>
 #include <sys/statvfs.h>
 #include <sys/xattr.h>
 
@@ -32,6 +33,12 @@ EntryStatus to_status(const struct stat& found) {
 bool lease(int descriptor, int kind) {
   fcntl(descriptor, F_SETSIG, SIGURG);
   return fcntl(descriptor, F_SETLEASE, kind) == 0 || errno != EAGAIN;
+}
+
+/// Filling a large buffer costs more in page faults than in copying; with huge pages there are 512 times fewer.
+void prefer_huge_pages(void* buffer, std::size_t size) {
+  constexpr std::size_t huge_page = 2 << 20;
+  if (std::align(huge_page, huge_page, buffer, size)) madvise(buffer, size - size % huge_page, MADV_HUGEPAGE);
 }
 
 bool followed(const fs::path& path, struct stat& found) {
@@ -193,6 +200,7 @@ Result<std::string> read_file(const fs::path& file, std::size_t max_size) {
   // One byte more than announced: the read that finds the end fits too, and so does a file that grew.
   for (std::size_t have = 0, capacity = status.size + 1;; capacity *= 2) {
     bytes.resize_and_overwrite(capacity, [&](char* buffer, std::size_t size) {
+      prefer_huge_pages(buffer, size);
       outcome = reader.read(buffer + have, size - have);
       return have + outcome.value_or(0);
     });

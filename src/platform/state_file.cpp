@@ -12,6 +12,13 @@ Result<T> saying(std::string_view text, Result<T> result) {
   return result;
 }
 
+Result<void> write_flushed_file(const fs::path& file, Pieces content, const WriteTexts& texts) {
+  TRY(auto writer, saying(texts.create, FileWriter::open(file, Opening::replace)));
+  for (const auto piece : content) TRY(saying(texts.write, writer.write(piece)));
+  TRY(saying(texts.flush, writer.flush()));
+  return saying(texts.flush, writer.close());
+}
+
 }  // namespace
 
 std::unexpected<Failure> reworded(Failure cause, std::string_view text) {
@@ -43,13 +50,6 @@ Result<Json> read_bounded_json_file(const fs::path& file, std::size_t max_size, 
 
 std::optional<Json> read_optional_json_document(const fs::path& file) {
   return read_record_file<Json>(file, limits::install_manifest, {}).value_or(std::nullopt);
-}
-
-Result<void> write_flushed_file(const fs::path& file, Pieces content, const WriteTexts& texts) {
-  TRY(auto writer, saying(texts.create, FileWriter::open(file, Opening::replace)));
-  for (const auto piece : content) TRY(saying(texts.write, writer.write(piece)));
-  TRY(saying(texts.flush, writer.flush()));
-  return saying(texts.flush, writer.close());
 }
 
 Result<void> publish_file(const fs::path& file, Pieces content, const WriteTexts& texts,

@@ -10,6 +10,7 @@
 
 namespace hub {
 
+/// The failure in the caller's words.
 std::unexpected<Failure> reworded(Failure cause, std::string_view text);
 
 // ---- reading -------------------------------------------------------------------------------------------------------
@@ -47,9 +48,6 @@ struct WriteTexts {
 };
 
 using Pieces = std::initializer_list<std::string_view>;
-
-/// Creates or empties the file, writes it and fsyncs it.
-Result<void> write_flushed_file(const fs::path& file, Pieces content, const WriteTexts& texts);
 
 /// Writes a temporary file beside `file` and renames it over it; a failure removes it. Its default name, that of `file`
 /// with ".tmp", needs the caller to be the only writer.

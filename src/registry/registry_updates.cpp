@@ -17,9 +17,9 @@ bool is_on_target(const NativeRegistryEntry& entry, std::string_view key) { retu
 
 fs::path canonical_or_given(const fs::path& community) { return canonical_path(community).value_or(community); }
 
-Result<NativeRegistryDocument> current_registry() {
+Result<NativeRegistryDocument> current_registry(const EntryFilter& keep = {}) {
   const std::lock_guard lock(registry_lock);
-  TRY(auto registry, read_native_registry());
+  TRY(auto registry, read_native_registry(keep));
   return std::move(registry.document);
 }
 
@@ -31,11 +31,10 @@ Result<void> remove_entries(const std::function<bool(const NativeRegistryEntry&)
 /// By package; fails when one package has two records.
 Result<std::vector<NativeRegistryEntry>> select_entries(const fs::path& community, std::string_view duplicates,
                                                         const std::function<bool(const NativeRegistryEntry&)>& fits) {
-  TRY(auto document, current_registry());
-  std::map<std::string, NativeRegistryEntry> selected;
   const auto key = target_key(community);
+  TRY(auto document, current_registry([&](const auto& entry) { return is_on_target(entry, key) && fits(entry); }));
+  std::map<std::string, NativeRegistryEntry> selected;
   for (auto& entry : document.entries) {
-    if (!is_on_target(entry, key) || !fits(entry)) continue;
     auto name = to_lower(entry.package_name);
     if (!selected.emplace(std::move(name), std::move(entry)).second) return fail("{}", duplicates);
   }
@@ -69,6 +68,16 @@ Result<void> change_native_registry(const std::function<Result<bool>(NativeRegis
   TRY(const bool changed, change(registry));
   if (!changed) return {};
   return write_native_registry(std::move(registry));
+}
+
+Result<std::vector<NativeRegistryEntry>> list_registry_entries_without_files() {
+  const auto drop_files = [](NativeRegistryEntry& entry) {
+    std::exchange(entry.managed_files, {});  // unlike clear(), frees the capacity
+    std::exchange(entry.managed_file_inventory, {});
+    return true;
+  };
+  TRY(auto document, current_registry(drop_files));
+  return std::move(document.entries);
 }
 
 Result<void> upsert_native_registry_entry(NativeRegistryEntry entry, const fs::path& community) {
@@ -108,8 +117,7 @@ Result<void> require_native_registry_room(const NativeRegistryEntry& entry) {
   if (size + 2 * write_record(entry, Layout::indented).size() <= limits::registry) return {};
   TRY(auto document, current_registry());
   replace_records(document.entries, {entry}, entry.target_path);
-  TRY(serialize_native_registry(std::move(document)));
-  return {};
+  return check_native_registry_size(std::move(document));
 }
 
 Result<void> remove_native_registry_entry(std::string_view package_name, const fs::path& community) {

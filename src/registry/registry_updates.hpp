@@ -13,6 +13,9 @@ namespace hub {
 /// Reads the registry, applies `change`, and writes it when that returns true.
 Result<void> change_native_registry(const std::function<Result<bool>(NativeRegistry&)>& change);
 
+/// Every record, with `managed_files` and `managed_file_inventory` left empty.
+Result<std::vector<NativeRegistryEntry>> list_registry_entries_without_files();
+
 /// Records one finished installation in place of what it supersedes: the same installation anywhere, and the same
 /// package in this folder.
 Result<void> upsert_native_registry_entry(NativeRegistryEntry entry, const fs::path& community);

@@ -58,11 +58,9 @@ std::optional<std::string> normalize_optional_sha256_text(std::string_view text)
 }
 
 Result<std::vector<InstallationSnapshotEntry>> read_registry_for_snapshot() {
+  TRY(const auto records, list_registry_entries_without_files());
   std::vector<InstallationSnapshotEntry> entries;
-  TRY(change_native_registry([&](const NativeRegistry& registry) {
-    std::ranges::transform(registry.document.entries, std::back_inserter(entries), snapshot_entry_of);
-    return false;
-  }));
+  std::ranges::transform(records, std::back_inserter(entries), snapshot_entry_of);
   return entries;
 }
 
