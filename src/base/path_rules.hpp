@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json.hpp"
+#include "base/result.hpp"
 #include "base/text.hpp"
 
 namespace hub {
@@ -32,17 +32,5 @@ fs::path join_relative_slash_path(fs::path folder, std::string_view path);
 Result<std::string> validate_folder_name(std::string_view name, std::string_view label);
 
 Result<std::vector<std::string>> check_required_file_paths(const std::vector<std::string>& paths);
-
-/// 64 lower-case hexadecimal digits, without the prefix "sha256-" that documents may give.
-Result<std::string> normalize_sha256_value(std::string_view value);
-
-/// The profiles that map an archive to several package folders.
-bool is_bundle_profile(std::string_view profile);
-/// The installation if it has such a profile, else nullptr.
-const Json* is_profile_v2_package(const Json* installation);
-
-// Members of signed documents, with their user-visible error messages.
-Result<const Json*> require_manifest_object(const Json& object, std::string_view key);
-Result<std::string> require_manifest_string(const Json& object, std::string_view key, std::string_view label);
 
 }  // namespace hub

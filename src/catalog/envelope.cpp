@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/limits.hpp"
-#include "base/path_rules.hpp"
+#include "base/manifest_members.hpp"
 #include "base/url.hpp"
 #include "catalog/creator_signature.hpp"
 #include "catalog/signed_members.hpp"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/path_rules.hpp"
+#include "base/manifest_members.hpp"
 #include "catalog/signed_members.hpp"
 
 namespace hub {

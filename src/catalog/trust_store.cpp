@@ -5,7 +5,7 @@
 #include <mutex>
 
 #include "base/digest.hpp"
-#include "base/path_rules.hpp"
+#include "base/manifest_members.hpp"
 #include "base/settings.hpp"
 #include "base/url.hpp"
 #include "catalog/versions.hpp"

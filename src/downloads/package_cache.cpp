@@ -1,5 +1,6 @@
 #include "downloads/package_cache.hpp"
 
+#include "base/manifest_members.hpp"
 #include "base/path_rules.hpp"
 #include "downloads/cache_folders.hpp"
 #include "downloads/cache_pruning.hpp"

@@ -4,6 +4,7 @@
 #include <set>
 #include <unordered_set>
 
+#include "base/manifest_members.hpp"
 #include "base/path_rules.hpp"
 #include "catalog/signed_members.hpp"
 #include "packages/documentation_binding.hpp"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/manifest_members.hpp"
 #include "base/path_rules.hpp"
 #include "base/uuid.hpp"
 #include "operations/managed_files.hpp"

@@ -6,7 +6,7 @@
 #include <unordered_map>
 
 #include "base/limits.hpp"
-#include "base/path_rules.hpp"
+#include "base/manifest_members.hpp"
 #include "platform/jobs.hpp"
 
 namespace hub {

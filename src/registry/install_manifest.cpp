@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "base/limits.hpp"
+#include "base/manifest_members.hpp"
 #include "base/path_rules.hpp"
 #include "base/settings.hpp"
 

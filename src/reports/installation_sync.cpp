@@ -6,8 +6,8 @@
 
 #include "account/device_identity.hpp"
 #include "account/session.hpp"
+#include "base/manifest_members.hpp"
 #include "base/one_of.hpp"
-#include "base/path_rules.hpp"
 #include "base/uuid.hpp"
 #include "library/installed_addons.hpp"
 #include "registry/registry_updates.hpp"

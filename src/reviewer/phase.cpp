@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/path_rules.hpp"
+#include "base/manifest_members.hpp"
 #include "install/bundle_install.hpp"
 #include "install/package_install.hpp"
 #include "install/preflight.hpp"

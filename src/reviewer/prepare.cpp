@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/path_rules.hpp"
+#include "base/manifest_members.hpp"
 #include "candidates/candidate_guard.hpp"
 #include "install/preflight.hpp"
 #include "registry/registry_updates.hpp"

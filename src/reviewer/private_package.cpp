@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/path_rules.hpp"
+#include "base/manifest_members.hpp"
 #include "downloads/cache_folders.hpp"
 #include "downloads/package_cache.hpp"
 #include "downloads/package_download.hpp"

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <set>
 
+#include "base/manifest_members.hpp"
 #include "base/one_of.hpp"
 #include "base/path_rules.hpp"
 #include "base/uuid.hpp"
