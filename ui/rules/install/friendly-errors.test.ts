@@ -11,6 +11,7 @@ test.each([
   ['Download policy unavailable: request failed.', /^Le Hub n’a pas pu joindre le service/],
   ['expired refresh token', /^L’accès à cette opération a été refusé/],
   ['The signature does not match.', /^Le fichier n’a pas pu être vérifié/],
+  ['The public package response does not match its signed size.', /^Le fichier n’a pas pu être vérifié/],
   ['HTTP 503', /^Le service est momentanément inaccessible/],
   ['Insufficient disk space for safe staging and rollback.', /^L’espace disque est insuffisant/],
   ['Public package download failed before a response was received.', /^La connexion a été interrompue/],

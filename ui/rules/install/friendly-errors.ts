@@ -73,7 +73,7 @@ const operationRules: ErrorRules = [
   ],
   [/insufficient (?:disk )?space/i, 'L’espace disque est insuffisant. Libérez de la place, puis réessayez.'],
   [
-    /package connection was interrupted|failed before a response was received|Unable to fetch the Creator document|Unable to read Talvena account response/i,
+    /package connection was interrupted|ended before its expected size|failed before a response was received|Unable to fetch the Creator document|Unable to read Talvena account response/i,
     'La connexion a été interrompue. Vérifiez votre accès à Internet, puis réessayez.',
   ],
   [
@@ -92,7 +92,7 @@ const generalRules: ErrorRules = [
     'Le Hub ne peut pas préparer ce document. Vérifiez l’accès au dossier de documentation ou contactez l’assistance Talvena.',
   ],
   [
-    /sha[- ]?256|checksum|signature|hash mismatch|catalog.*trust|integrity.*(?:failed|mismatch)/i,
+    /sha[- ]?256|checksum|signature|hash mismatch|match its signed size|catalog.*trust|integrity.*(?:failed|mismatch)/i,
     'Le fichier n’a pas pu être vérifié. L’installation est interrompue. Actualisez le catalogue et réessayez.',
   ],
   [
