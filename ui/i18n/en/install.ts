@@ -144,6 +144,10 @@ export default {
   'L’annulation n’a pas pu être envoyée. Réessayez.': 'The cancellation could not be sent. Try again.',
   'La commande de pause n’a pas pu être appliquée. Le transfert reste accessible dans Activité.':
     'The pause command could not be applied. The transfer remains available in Activity.',
+  'Le dossier « {0} » de Community porte le nom de cet add-on, aux majuscules près. Déplacez-le hors de Community, puis réessayez.':
+    'The folder “{0}” in Community has the name of this add-on, except for letter case. Move it out of Community, then try again.',
+  'Le disque qui contient Community n’est pas monté. Connectez-le, puis réessayez.':
+    'The disk that holds Community is not mounted. Connect it, then try again.',
   'Gérer l’installation privée': 'Manage private installation',
   'Un dossier de Community est incompatible avec cet add-on. Dans Add-ons installés, utilisez « Détecter les add-ons » pour le mettre de côté, puis réessayez.':
     'A folder in Community is incompatible with this add-on. In Installed add-ons, use “Detect add-ons” to set it aside, then try again.',

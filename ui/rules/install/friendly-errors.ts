@@ -1,16 +1,25 @@
 import { translate } from '../../i18n/translate'
 
 /**
- * Failures of the native side in the user's words. The rules are ordered: the first one that matches gives the text.
+ * Failures of the native side in the user's words. The rules are ordered: the first one that matches gives the text,
+ * and its capture groups fill the placeholders.
  */
 export type ErrorRules = readonly (readonly [pattern: RegExp, french: string])[]
 
 export const firstMatch = (rules: ErrorRules, text: string): string | undefined => {
-  const rule = rules.find(([pattern]) => pattern.test(text))
-  return rule && translate(rule[1])
+  for (const [pattern, french] of rules) {
+    const match = pattern.exec(text)
+    if (match) return translate(french, ...match.slice(1))
+  }
+  return undefined
 }
 
 const operationRules: ErrorRules = [
+  [
+    /The conflicting folder (.+?) differs from this package in letter case/,
+    'Le dossier « {0} » de Community porte le nom de cet add-on, aux majuscules près. Déplacez-le hors de Community, puis réessayez.',
+  ],
+  [/its disk is not mounted/, 'Le disque qui contient Community n’est pas monté. Connectez-le, puis réessayez.'],
   [
     /\bsimulator_running\b|Close Microsoft Flight Simulator before installation/i,
     'Fermez Microsoft Flight Simulator, puis relancez l’installation.',
@@ -81,7 +90,7 @@ const operationRules: ErrorRules = [
     'Le service est momentanément inaccessible. Vérifiez votre connexion Internet, puis réessayez.',
   ],
   [
-    /Blocking signed conflict detected|differs from this package in letter case/i,
+    /Blocking signed conflict detected/i,
     'Un dossier de Community est incompatible avec cet add-on. Dans Add-ons installés, utilisez « Détecter les add-ons » pour le mettre de côté, puis réessayez.',
   ],
 ]
