@@ -29,8 +29,7 @@ struct CrashScenario {
   std::function<Result<void>(const fs::path&)> operation, recovery;
   std::function<void(const fs::path&, Ending)> check;  // EXPECT_ what must hold
   /// For long operations: of the pairs of an interrupted operation and its interrupted recovery, try one in so many.
-  /// Such an operation is stopped at every change (with the sanitizers, at every eleventh), but really killed at every
-  /// fifth of those only.
+  /// With the sanitizers, such an operation is interrupted at every eleventh change only.
   std::size_t one_pair_in = 1;
   /// For an operation whose steps other scenarios interrupt one by one: try one change in so many.
   std::size_t one_change_in = 1;
@@ -160,10 +159,8 @@ inline void disturb_recovery(const CrashScenario& scenario, const fs::path& fold
 }
 
 inline void try_change(const CrashScenario& scenario, const fs::path& folder, std::size_t change) {
-  if (scenario.one_pair_in == 1 || change % 5 == 0) {
-    Trial trial(scenario, folder);
-    trial.recover_and_check(trial.interrupt(scenario.operation, Interruption::killed, change));
-  }
+  Trial trial(scenario, folder);
+  trial.recover_and_check(trial.interrupt(scenario.operation, Interruption::killed, change));
   for (const auto how : {Interruption::stopped, Interruption::failing}) {
     SCOPED_TRACE(how == Interruption::stopped ? "killed" : "failing");
     disturb_recovery(scenario, folder, how, change);
