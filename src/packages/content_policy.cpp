@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "base/one_of.hpp"
 #include "base/path_rules.hpp"
 #include "catalog/signed_members.hpp"
 
@@ -20,11 +21,6 @@ constexpr auto blocked_extensions = {"js"sv,  "bat"sv, "cmd"sv, "com"sv, "cpl"sv
                                      "vbs"sv, "vbe"sv, "wsf"sv, "wsh"sv, "psd1"sv, "psm1"sv, "wasm"sv};
 constexpr auto wasm_header = "\0asm\1\0\0\0"sv;
 
-template <class Range>
-bool is_among(const Range& range, std::string_view text) {
-  return std::ranges::find(range, text) != std::end(range);
-}
-
 /// What follows the last "." of the whole path, in lower case; a folder's name counts when the file's has none.
 std::string extension_of(std::string_view path) {
   const auto dot = path.rfind('.');
@@ -33,7 +29,7 @@ std::string extension_of(std::string_view path) {
 
 bool is_below(std::string_view path, std::initializer_list<std::string_view> folders) {
   for (auto slash = path.find('/'); slash != path.npos; slash = path.find('/')) {
-    if (is_among(folders, ascii_lower(path.substr(0, slash)))) return true;
+    if (is_one_of(ascii_lower(path.substr(0, slash)), folders)) return true;
     path.remove_prefix(slash + 1);
   }
   return false;
@@ -89,7 +85,7 @@ Result<void> check_entry_content_policy(std::string_view path, std::uint64_t siz
   TRY(check_entry_limits(path, size, packed_size, mode));
   if (mode == ContentPolicyMode::unrestricted) return {};
   const auto extension = extension_of(path);
-  bool allowed = !is_among(blocked_extensions, extension);
+  bool allowed = !is_one_of(extension, blocked_extensions);
   if (mode == ContentPolicyMode::simulator) {
     if (is_script_path(path)) allowed = is_approved_html_ui_script_path(path);
     if (extension == "wasm") allowed = is_approved_simulator_wasm_path(path);
