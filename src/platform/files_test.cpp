@@ -72,8 +72,10 @@ TEST(Files, AFolderCopiedFromAReadOnlyDiskCanMove) {
   const TemporaryFolder folder;
   ASSERT_TRUE(create_folders(folder / "a/package") && create_folder(folder / "b"));
   fs::permissions(folder / "a/package", fs::perms(0555));
-  as_ordinary_user([&] { EXPECT_TRUE(move_no_replace(folder / "a/package", folder / "b/package")); });
-  EXPECT_TRUE(is_folder(folder / "b/package"));
+  as_ordinary_user([&] {
+    EXPECT_TRUE(move_no_replace(folder / "a/package", folder / "b/package"));
+    EXPECT_TRUE(is_folder(folder / "b/package"));
+  });
 }
 
 TEST(Files, ACopyKeepsTimeModeAndExtendedAttributes) {
@@ -110,8 +112,8 @@ TEST(Files, ACopySucceedsWhereModeAndTimeCannotBeSet) {
     fail_system_call(SYS_fchmod, EPERM);
     fail_system_call(SYS_utimensat, EPERM);
     EXPECT_TRUE(copy_file_to_free_place(folder / "a", folder / "b"));
+    EXPECT_EQ(content(folder / "b"), "content");
   });
-  EXPECT_EQ(content(folder / "b"), "content");
 }
 
 TEST(Files, AFileMovesBetweenReadOnlyFoldersWhichStayReadOnly) {
