@@ -7,6 +7,7 @@
 namespace hub {
 namespace {
 
+// A service test for its PID namespace: elsewhere it would also find the simulators of other tests.
 TEST(SimulatorProcess, IsFoundByItsWholeName) {
   const TemporaryFolder folder;
   const auto program = folder / "FLIGHTSIMULATOR2024.exe";
