@@ -1,5 +1,5 @@
-// Installs through hub-call, from a warm cache to the command's answer: a large scenery beside the fastest way by hand,
-// 60,000 files as one package and as fifty, and small add-ons beside a large registry.
+// Installs through hub-call, from a warm cache to the command's answer. A large scenery, and 60,000 files as one
+// package and as fifty, run beside the fastest way by hand; small add-ons beside jq rewriting their large registry.
 //   service/with build/release/bin/bench-install [FOLDER] [ROUNDS]
 // The folder needs 5 GB on a real disk; bsdtar is in Debian's libarchive-tools.
 
@@ -12,6 +12,8 @@
 using namespace hub;
 
 namespace {
+
+constexpr std::string_view by_hand = "openssl dgst, bsdtar and sync";
 
 void require(const std::string& error) {
   if (!error.empty()) throw std::runtime_error(error);
@@ -57,25 +59,32 @@ struct Bench {
     return time([&] { require(error_of(uninstall_through(hub, request))); });
   }
 
+  /// Hashing, unpacking and flushing an offered archive with the fastest tools.
+  double install_by_hand(const std::string& slug) const {
+    const auto seconds = time([&] {
+      run(
+          fmt::format("cd '{0}' && mkdir by-hand && openssl dgst -sha256 {1}.zip >/dev/null && "
+                      "bsdtar -xf {1}.zip -C by-hand && sync -f by-hand",
+                      simulator.home.path().string(), slug));
+    });
+    fs::remove_all(simulator.home / "by-hand");
+    return seconds;
+  }
+
   void scenery() {
     auto package = large_scenery();
     add_simulator_files(package, package.identity.package_name);
     const auto request = offer("large-scenery", std::move(package));
-    const auto by_hand = fmt::format(
-        "cd '{}' && mkdir by-hand && openssl dgst -sha256 large-scenery.zip >/dev/null && "
-        "bsdtar -xf large-scenery.zip -C by-hand && sync -f by-hand",
-        simulator.home.path().string());
     std::vector<double> first, update, rival;
     for (int i = 0; i < rounds; ++i) {
       first.push_back(install(request));
       update.push_back(install(request));
       uninstall(request);
-      rival.push_back(time([&] { run(by_hand); }));
-      fs::remove_all(simulator.home / "by-hand");
+      rival.push_back(install_by_hand("large-scenery"));
     }
     for (const auto& [what, times, goal] : {std::tuple("first install", first, 0.45), {"update", update, 0.6}})
-      fmt::print("3,400 files, {}: {:.2f} of the time by hand (at most {}; {:.2f} s against {:.2f} s)\n", what,
-                 median(times) / median(rival), goal, median(times), median(rival));
+      fmt::print("3,400 files, {}: {:.2f} of the time of {} (at most {}; {:.2f} s against {:.2f} s)\n", what,
+                 median(times) / median(rival), by_hand, goal, median(times), median(rival));
   }
 
   /// The bundle would take many times as long if it scanned its archive for each package.
@@ -84,9 +93,9 @@ struct Bench {
       std::map<std::string, Files> folders;
       for (int i = 0; i < 60'000; ++i)
         folders[fmt::format("part-{}", i % count)][fmt::format("{}/{}.txt", i / 5000, i)] = std::to_string(i);
+      const auto slug = fmt::format("many-files-{}", count);
       const auto request =
-          offer(fmt::format("many-files-{}", count),
-                count == 1 ? single_package("1.0.0", folders["part-0"]) : bundle_package("1.0.0", folders));
+          offer(slug, count == 1 ? single_package("1.0.0", folders["part-0"]) : bundle_package("1.0.0", folders));
       const auto first = install(request);
       const auto mine = simulator.community / request.package_name / "0/mine.txt";
       put_file(mine, "mine");
@@ -96,23 +105,21 @@ struct Bench {
       require(everything_in(simulator.community).size() == 3 && is_file(mine) ? ""
                                                                               : "Not only the user's file is left.");
       fs::remove_all(simulator.community / request.package_name);
-      fmt::print("60,000 files in {} package(s): install {:.2f} s, update {:.2f} s, uninstall {:.2f} s\n", count, first,
-                 update, removal);
+      fmt::print(
+          "60,000 files in {} package(s): {:.2f} of the time of {} ({:.2f} s; update {:.2f} s, uninstall {:.2f} s)\n",
+          count, first / install_by_hand(slug), by_hand, first, update, removal);
     }
   }
 
   void large_registry() {
     const auto single = offer("small-single", single_package("1.0.0", {{"a.txt", "a"}})),
                bundle = offer("small-bundle", bundle_package("1.0.0", {{"A", {{"a.txt", "a"}}}, {"B", {}}}));
-    const auto report = [&](std::string_view registry) {
-      for (const auto& request : {single, bundle}) {
-        std::vector<double> times;
-        for (int i = 0; i < rounds; ++i) times.push_back(install(request));
-        fmt::print("a small {} beside {}: {:.2f} s\n", is_bundle(request) ? "bundle" : "package", registry,
-                   median(times));
-      }
+    const auto time_of = [&](const InstallAddonRequest& request) {
+      std::vector<double> times;
+      for (int i = 0; i < rounds; ++i) times.push_back(install(request));
+      return median(times);
     };
-    report("an empty registry");
+    const auto single_alone = time_of(single), bundle_alone = time_of(bundle);
     std::vector<NativeRegistryEntry> entries(500);
     for (std::size_t i = 0; i < 200'000; ++i) {
       auto& entry = entries[i % 500];
@@ -122,7 +129,16 @@ struct Bench {
       entry.managed_file_inventory.push_back({entry.managed_files.back(), fmt::format("{:064x}", i), 4'194'304});
     }
     require(upsert_bundle_registry_records(std::move(entries), simulator.community) ? "" : "No registry.");
-    report("a registry of 200,000 files");
+    const auto jq = time([] {
+      run(fmt::format("cd '{}' && jq . installed.json >rewritten && sync rewritten && rm rewritten",
+                      resolve_registry_folder().value().string()));
+    });
+    for (const auto& [what, own, alone] :
+         {std::tuple("package", time_of(single), single_alone), {"bundle", time_of(bundle), bundle_alone}})
+      fmt::print(
+          "a small {} beside a registry of 200,000 files: {:.2f} of the time of jq rewriting that registry "
+          "({:.2f} s; beside an empty one {:.2f} s)\n",
+          what, own / jq, own, alone);
   }
 
   const InventedSimulator simulator;
