@@ -78,8 +78,10 @@ std::string to_nfc(std::string_view text) {
   std::string composed;
   icu::StringByteSink<std::string> sink(&composed, static_cast<std::int32_t>(text.size()));
   UErrorCode error = U_ZERO_ERROR;
-  if (const auto* nfc = icu::Normalizer2::getNFCInstance(error))
-    nfc->normalizeUTF8(0, piece(text), sink, nullptr, error);
+  // Static, so that ThreadSanitizer sees the one-time initialisation, which it cannot see inside ICU.
+  static const auto* const nfc = icu::Normalizer2::getNFCInstance(error);
+  if (!nfc) return std::string(text);
+  nfc->normalizeUTF8(0, piece(text), sink, nullptr, error);
   return U_SUCCESS(error) ? composed : std::string(text);
 }
 
