@@ -55,7 +55,7 @@ class Keyring : public AccountTest {
     EXPECT_EQ(everything_in(account_folder), before);
   }
 
-  const TemporaryFolder home;
+  const TemporaryFolder home{memory_folder()};  // on a busy disk, the daemon's fsync outlasts the Hub's time limit
   const std::string address = "unix:path=" + (home / "bus").string();
   const ScopedVariable variables[7]{{"APPDATA", nullptr},
                                     {"XDG_DATA_HOME", nullptr},

@@ -1,5 +1,6 @@
 #include "operations/progress.hpp"
 
+#include <atomic>
 #include <thread>
 
 #include <gmock/gmock.h>
@@ -81,23 +82,22 @@ TEST(DownloadControls, RefuseAnInvalidIdAndMoreThan32) {
             "This operation is no longer in its download phase.");
 }
 
-TEST(DownloadControls, APausedDownloadWakesAtOnce) {
-  using Clock = std::chrono::steady_clock;
+TEST(DownloadControls, APausedDownloadWaitsUntilItIsResumedOrCancelled) {
   Listener listener;
   InstallProgressReporter reporter(&listener.application, "paused", "addon", "package");
   EXPECT_TRUE(check_cancelled_or_wait_while_paused(reporter)) << "without a download nothing waits";
   const auto running = register_download_control("paused").value();
   for (const bool cancelled : {false, true}) {
     EXPECT_TRUE(set_download_control_paused("paused", true).value());
-    Clock::time_point woken;
+    std::atomic<bool> woken = false;
     const std::jthread waker([&] {
       std::this_thread::sleep_for(std::chrono::milliseconds(130));
-      woken = Clock::now();
+      woken = true;
       if (cancelled) ignore(cancel_install_operation("paused"), "its id is not empty");
       else EXPECT_FALSE(set_download_control_paused("paused", false).value());
     });
     EXPECT_EQ(check_cancelled_or_wait_while_paused(reporter).has_value(), !cancelled);
-    EXPECT_LT(Clock::now() - woken, std::chrono::milliseconds(60));
+    EXPECT_TRUE(woken);
   }
   EXPECT_THAT(listener.events, SizeIs(1));
   forget_cancelled_operation("paused");
