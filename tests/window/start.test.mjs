@@ -68,8 +68,7 @@ test('storage, language and appearance survive a restart; dark mode never shows 
 
   const child = spawn(program, { env: environment, stdio: 'inherit', timeout: 30_000 })
   const frames = await framesUntilPainted()
-  execFileSync('xdotool', ['search', '--name', '^Talvena Hub$', 'windowactivate', '--sync'])
-  execFileSync('xdotool', ['key', 'alt+F4'])
+  execFileSync('wmctrl', ['-F', '-c', 'Talvena Hub']) // not Alt+F4: the window manager can miss a screen's first key
   assert.deepEqual(await once(child, 'exit'), [0, null])
   assert.equal(`#${frames[0].colour.toString(16).padStart(6, '0')}`, background)
   assert.ok(Math.max(...frames.map(({ light }) => light)) < 0.5)
