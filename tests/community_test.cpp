@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "operations/operation_lock.hpp"
 #include "support/hub_call.hpp"
 #include "support/installed_examples.hpp"
 
@@ -76,6 +77,12 @@ TEST(CommunityFolder, LosesAConflictingFolderToTheQuarantine) {
   };
   EXPECT_EQ(quarantine("../Community"), R"({"error":"Invalid package name."})");
   EXPECT_EQ(quarantine("absent"), R"({"error":"Package folder does not exist."})");
+  {
+    // Else a failing uninstall would roll its files back into a new, incomplete folder.
+    const auto uninstall = lock_packages_in_order(simulator.community, {"in the way"}, "uninstall").value();
+    EXPECT_EQ(quarantine("in the way"),
+              R"({"error":"Another operation is already running for this package and target."})");
+  }
   const auto answer = parse_json(quarantine("in the way"));
   ASSERT_TRUE(answer && answer->find("ok"));
   EXPECT_EQ(text(*answer->find("ok"), "message"), "Conflict folder moved out of Community.");
