@@ -138,18 +138,9 @@ TEST_F(ReviewerChannel, OneHostileCandidateFailsTheList) {
       {[](auto& c) { c.presentation->type = "virus"; }, bad_presentation},
       {[](auto& c) { c.presentation->targets.push_back(c.presentation->targets[0]); }, bad_presentation},
       {[](auto& c) { c.presentation->compatibility.clear(); }, bad_presentation},
-      {[](auto& c) {
-         c.presentation->screenshots.assign(2, {other_id, "", "", true, 1, 1});
-       },
-       bad_presentation},
-      {[](auto& c) {
-         c.presentation->screenshots = {{other_id, "", "", true, 7071, 7071}};
-       },
-       ""},
-      {[](auto& c) {
-         c.presentation->screenshots = {{other_id, "", "", true, 7072, 7072}};
-       },
-       bad_presentation},
+      {[](auto& c) { c.presentation->screenshots.assign(2, {other_id, "", "", true, 1, 1}); }, bad_presentation},
+      {[](auto& c) { c.presentation->screenshots = {{other_id, "", "", true, 7071, 7071}}; }, ""},
+      {[](auto& c) { c.presentation->screenshots = {{other_id, "", "", true, 7072, 7072}}; }, bad_presentation},
       {[](auto& c) { c.presentation->screenshots[0].id = upper_id; }, "screenshot identity is not canonical."}};
   for (const auto& [change, failure] : cases) {
     auto spoiled = sound;

@@ -84,7 +84,7 @@ TEST(TrustStore, TellsPrerequisitesOfAVerifiedPublication) {
                                 .simulator_id = "msfs-2024",
                                 .logical_target = "msfs-2024-community"};
   EXPECT_EQ(resolve_by_record(example_record(), query, now).value()[0].id, "fs-base-aircraft-common");
-  const auto refusal = [&](std::string PrerequisiteQuery::*member, std::string value) {
+  const auto refusal = [&](std::string PrerequisiteQuery::* member, std::string value) {
     auto other = query;
     other.*member = std::move(value);
     return resolve_by_record(example_record(), other, now).error().message;

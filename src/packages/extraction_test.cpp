@@ -148,15 +148,9 @@ const std::vector<Hostile>& hostile_packages() {
        "Unsafe package metadata path: example-scenery\\..\\evil.txt."},
       {"device name", entry_named("example-scenery/nul.txt"), "Unsafe package metadata path: example-scenery/nul.txt."},
       {"trailing dot", entry_named("example-scenery/evil."), "Unsafe package metadata path: example-scenery/evil.."},
-      {"outside the package folder",
-       [](auto& p) {
-         p.entries.push_back({"other/evil.txt", "harmless"});
-       },
+      {"outside the package folder", [](auto& p) { p.entries.push_back({"other/evil.txt", "harmless"}); },
        "Signed tvpkg-1 payload entry is outside its declared root folder: other/evil.txt."},
-      {"equal but for case",
-       [](auto& p) {
-         p.entries.push_back({"example-scenery/MANIFEST.json", "{}"});
-       },
+      {"equal but for case", [](auto& p) { p.entries.push_back({"example-scenery/MANIFEST.json", "{}"}); },
        "ZIP contains duplicate or case/Unicode-colliding path: MANIFEST.json."},
       {"equal but for the spelling of an accent",
        [](auto& p) {
@@ -176,15 +170,9 @@ const std::vector<Hostile>& hostile_packages() {
        "Unable to inspect package metadata entry: Password required to read it"},
       {"bzip2", [](auto& p) { p.entries.back().method = 12; },
        "Unable to inspect package metadata entry: Compression method not supported"},
-      {"second manifest",
-       [](auto& p) {
-         p.entries.push_back({std::string(canonical_manifest_name), "{}"});
-       },
+      {"second manifest", [](auto& p) { p.entries.push_back({std::string(canonical_manifest_name), "{}"}); },
        "Package contains more than one canonical manifest metadata entry."},
-      {"unknown metadata",
-       [](auto& p) {
-         p.entries.push_back({"_talvena/run.json", "{}"});
-       },
+      {"unknown metadata", [](auto& p) { p.entries.push_back({"_talvena/run.json", "{}"}); },
        "Unsupported reserved Talvena metadata entry: _talvena/run.json."},
       {"program", entry_named("example-scenery/setup.exe"),
        "ZIP entry type is not allowed by the tvpkg-1 content policy: setup.exe."},
@@ -227,9 +215,7 @@ const std::vector<Hostile>& hostile_packages() {
        },
        "Unable to inspect ZIP entry content: Its compressed data is damaged"},
       {"manifest lists too much",
-       [](auto& p) {
-         p.listed.push_back({"example-scenery/more.txt", sha256_lower_hex(""), 0});
-       },
+       [](auto& p) { p.listed.push_back({"example-scenery/more.txt", sha256_lower_hex(""), 0}); },
        "Canonical manifest inventories a file absent from the package: more.txt."},
       {"manifest lists too little", [](auto& p) { p.listed.pop_back(); },
        "Canonical manifest does not inventory package file: scenery/empty.txt."},

@@ -40,10 +40,7 @@ TEST(SecretStore, TellsMissingFromInvalidFromUnreachable) {
 TEST(SecretStore, AnInterruptedFirstWriteLeavesTheSecretOrNone) {
   survive_every_interruption({
       .prepare = [](const fs::path&) {},
-      .operation =
-          [](const fs::path& folder) {
-            return write_secret({folder, "s"}, "first", "");
-          },
+      .operation = [](const fs::path& folder) { return write_secret({folder, "s"}, "first", ""); },
       .recovery = [](const fs::path&) { return Result<void>(); },
       .check =
           [](const fs::path& folder, Ending ending) {

@@ -16,8 +16,7 @@ bool is_from_one_to(std::uint64_t number, std::uint64_t greatest) { return numbe
 
 /// Of the control characters, only tabs and line breaks.
 bool is_plain_text(std::string text, std::size_t max_size) {
-  std::ranges::replace_if(
-      text, [](char c) { return c == '\t' || c == '\n' || c == '\r'; }, ' ');
+  std::ranges::replace_if(text, [](char c) { return c == '\t' || c == '\n' || c == '\r'; }, ' ');
   return text.size() <= max_size && !has_control_character(text);
 }
 
