@@ -17,6 +17,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::StartsWith;
+using testing::UnorderedElementsAre;
 
 const std::string single = "example-scenery";
 
@@ -50,6 +51,21 @@ class Engine : public testing::Test {
     const auto file = community / name / install_manifest_name;
     auto text = read_file(file, 1 << 20).value();
     put_file(file, text.replace(text.find(from), from.size(), to));
+  }
+
+  /// The same add-on's package in another simulator's folder.
+  void record_elsewhere(const std::string& name) const {
+    auto entry = read_native_registry().value().document.entries.front();
+    entry.package_name = name;
+    entry.installation_id = derive_installation_id(entry.addon_id, "elsewhere", name);
+    ASSERT_TRUE(upsert_native_registry_entry(entry, simulator.home / "elsewhere"));
+  }
+  std::vector<std::string> recorded_packages() const {
+    std::vector<std::string> names;
+    const auto registry = read_native_registry().value();
+    for (const auto& entry : registry.document.entries)
+      names.push_back(entry.package_name + (entry.target_path == community ? "" : " elsewhere"));
+    return names;
   }
 
   const InventedSimulator simulator{memory_folder(install_room)};
@@ -129,12 +145,15 @@ TEST_F(Engine, KeepsWhatTheUserChangesWhileAnUpdateIsPrepared) {
     EXPECT_EQ(texts(), expected);
 
     fs::remove(folder / "new.txt");
-    const auto edit = on_stage("deploy", [&] {
+    const auto edit = on_stage("deploy", [&] { put_file(folder / "edited.txt", "edited"); });  // of the same size
+    EXPECT_EQ(install(new_version, &edit), "");
+    EXPECT_EQ(read_file(folder / "edited.txt", 99).value_or(""), "edited");
+    const auto add_and_delete = on_stage("deploy", [&] {
       put_file(folder / "edited.txt", "after");
       put_file(folder / "added.txt", "after");
       fs::remove(folder / "deleted.txt");
     });
-    EXPECT_EQ(install(new_version, &edit), "");
+    EXPECT_EQ(install(new_version, &add_and_delete), "");
     auto found = everything_in(folder);
     std::erase_if(found, [](const auto& file) { return file.first.ends_with(".json"); });
     EXPECT_EQ(found, (Files{{"a.txt", "2"}, {"added.txt", "after"}, {"edited.txt", "after"}, {"new.txt", "2"}}));
@@ -203,6 +222,25 @@ TEST_F(Engine, KeepsTheBackupWhenACopiedPackageTakesItsPlaceAndTheRollbackFails)
   EXPECT_EQ(texts(), before);
 }
 
+TEST_F(Engine, RecoversAFailedRollbackBeforeTheNextOperation) {
+  for (const auto& [next, left] :
+       {std::pair<std::function<std::string()>, std::size_t>{[&] { return install(single_2); }, 3},
+        {[&] { return outcome(uninstall_package(community, single, {})); }, 1}}) {
+    ASSERT_EQ(install(single_1), "");
+    simulator.write(single + "/mine.txt", "mine");
+    set_change_hook([&](std::string_view what, const fs::path& path) {
+      return what == "move" && path == community / single ? EIO : 0;
+    });
+    EXPECT_THAT(install(single_2), testing::HasSubstr("Rollback also failed"));
+    set_change_hook(nullptr);
+    EXPECT_EQ(next(), "");
+    const auto found = texts();
+    EXPECT_EQ(found.size(), left);
+    EXPECT_TRUE(found.contains(single + "/mine.txt"));
+    fs::remove_all(community / single);
+  }
+}
+
 TEST_F(Engine, ADiskThatFillsMeanwhileLeavesTheOldVersion) {
   as_ordinary_user([&] {
     SmallDisk packages(community, 513 << 20), data(simulator.home / "local");
@@ -243,6 +281,7 @@ TEST_F(Engine, SucceedsWhenABackupCannotBeDeleted) {
 
 TEST_F(Engine, OtherDocumentationOfTheSameVersionRollsTheBundleBack) {
   ASSERT_EQ(install(bundle_1), "");
+  record_elsewhere("A");
   const auto before = everything_in(community);
   const auto records = read_native_registry().value().document.entries;
   EXPECT_EQ(install(bundle_package("1.0.0", {{"A", {{"a.txt", "other"}}}})),
@@ -253,11 +292,12 @@ TEST_F(Engine, OtherDocumentationOfTheSameVersionRollsTheBundleBack) {
 
 TEST_F(Engine, RetiresOnlyItsOwnInstallation) {
   ASSERT_EQ(install(bundle_1), "");
+  record_elsewhere("C");
   edit_manifest("C", R"("installationId": ")", R"("installationId": "other)");
   EXPECT_EQ(install(bundle_2), "Refusing to retire bundle package with a different local identity: C.");
   fs::remove_all(community / "C");
   EXPECT_EQ(install(bundle_2), "");
-  EXPECT_EQ(read_native_registry().value().document.entries.back().package_name, "B");
+  EXPECT_THAT(recorded_packages(), UnorderedElementsAre("A", "B", "C elsewhere"));
 }
 
 TEST_F(Engine, StopsWhenTheBundleGainsAPackageWhileItTakesItsLocks) {
@@ -274,7 +314,9 @@ TEST_F(Engine, StopsWhenTheBundleGainsAPackageWhileItTakesItsLocks) {
 }
 
 TEST_F(Engine, UninstallsOnlyTheNamedInstallationAndOnlyItsFiles) {
-  ASSERT_EQ(install(single_package("1.0.0", {{"deep/café.txt", "1"}, {"gone.txt", "1"}, {"z.txt", "1"}})), "");
+  ASSERT_EQ(
+      install(single_package("1.0.0", {{"deep/café.txt", "1"}, {"gone.txt", "1"}, {"in/a.txt", "1"}, {"z.txt", "1"}})),
+      "");
   const auto folder = community / single;
   const auto id = *manifest_of(single).find<std::string>("installationId");
   EXPECT_EQ(outcome(uninstall_package(community, single, "other")),
@@ -291,9 +333,27 @@ TEST_F(Engine, UninstallsOnlyTheNamedInstallationAndOnlyItsFiles) {
   EXPECT_EQ(everything_in(community), before);
 
   fs::remove_all(folder / "z.txt");
+  const auto outside = community.parent_path() / "outside";
+  fs::rename(folder / "in", outside);
+  fs::create_directory_symlink(outside, folder / "in");
+  EXPECT_THAT(outcome(uninstall_package(community, single, id)), StartsWith("Community subdirectory must be a real"));
+  EXPECT_EQ(list_folder(outside)->size(), 1u);
+
+  fs::remove(folder / "in");
+  fs::rename(outside, folder / "in");
   EXPECT_EQ(outcome(uninstall_package(community, single, id)), "");
   EXPECT_THAT(everything_in(community), IsEmpty());
   EXPECT_EQ(outcome(uninstall_package(community, single, "gone already")), "");
+}
+
+TEST_F(Engine, UninstallsOnlyTheNamedBundleInstallation) {
+  ASSERT_EQ(install(bundle_1), "");
+  record_elsewhere("A");
+  EXPECT_EQ(outcome(uninstall_bundle_package(community, "A", "other")),
+            "The requested installation identity does not match this bundle target.");
+  EXPECT_EQ(outcome(uninstall_bundle_package(community, "A", manifest_of("A").text("installationId"))), "");
+  EXPECT_THAT(everything_in(community), IsEmpty());
+  EXPECT_THAT(recorded_packages(), ElementsAre("A elsewhere"));
 }
 
 TEST_F(Engine, UninstallsNothingOfABundleThatIsNotWhole) {

@@ -97,12 +97,19 @@ void interrupt_update(const fs::path& data) {
 TEST_F(BundleRecovery, WhatAnotherProgramPutInPlaceStopsIt) {
   const TemporaryFolder data(memory_folder());
   interrupt_update(data.path());
-  put_file(data / "Community/A/foreign", "foreign");
-  const auto before = everything_in(data / "Community");
-  EXPECT_EQ(recover(data.path()).error().message,
-            "Refusing to roll back bundle package changed outside this operation: A");
-  EXPECT_EQ(everything_in(data / "Community"), before);
-  fs::remove_all(data / "Community/A");
+  const auto folder = data / "Community/A";
+  for (const bool by_another_hub : {true, false}) {
+    if (by_another_hub) {
+      ASSERT_TRUE(write_package(folder, "A", "3", "another operation", new_names));
+    } else {
+      put_file(folder / "foreign", "foreign");
+    }
+    const auto before = everything_in(data / "Community");
+    EXPECT_EQ(recover(data.path()).error().message,
+              "Refusing to roll back bundle package changed outside this operation: A");
+    EXPECT_EQ(everything_in(data / "Community"), before);
+    fs::remove_all(folder);
+  }
   EXPECT_TRUE(recover(data.path()));
   EXPECT_TRUE(is_file(data / "Community/A/of-1"));
 }

@@ -5,7 +5,8 @@
 // - a journal is flushed before a package's folders or files move, and before a backup is removed;
 // - new content is flushed before its staging folder moves into place;
 // - moves in Community, and the removal of a backup, are flushed before the journal changes or ends;
-// - all of Community is flushed before the "committed" stage and before a backup is removed.
+// - all of Community is flushed before the "committed" stage, and before a backup or a reviewer's snapshot is removed;
+// - a reviewer's snapshot is flushed before the package that it copies moves.
 // Each Community folder counts as a volume of its own.
 
 #include <algorithm>
@@ -57,6 +58,9 @@ class FlushAudit {
         return path.native().substr(0, path.native().find('/', at));
     return std::nullopt;
   }
+  static bool is_snapshot(const fs::path& path) {
+    return path.native().contains("/.reviewer-state/") && (path.native() + '/').contains("/baseline/");
+  }
   bool is_in_community(const fs::path& path) const {
     return std::ranges::any_of(communities_, [&](const fs::path& folder) { return is_within(path, folder); });
   }
@@ -83,6 +87,8 @@ class FlushAudit {
   void move(const fs::path& to) {
     if (is_present(to)) return;  // it will be refused
     if (work_folder_of(source_) != work_folder_of(to)) require_journal_flushed("the move that it announces");
+    if (work_folder_of(to) && is_in_community(to))
+      require_flushed("the package moves", [](Kind, const fs::path& path) { return is_snapshot(path); });
     if (is_staging(source_) && !work_folder_of(to) && to.parent_path() == source_.parent_path())
       require_flushed("the swap", [&](Kind, const fs::path& path) { return is_within(path.parent_path(), source_); });
     rename(to);
@@ -101,6 +107,7 @@ class FlushAudit {
   }
   void remove(const fs::path& path) {
     if (is_journal(path)) require_moves_flushed("the end of the journal");
+    if (is_snapshot(path)) require_packages_flushed("the removal of a snapshot");
     if (const auto folder = work_folder_of(path); folder && !is_staging(*folder)) {
       require_journal_flushed("the removal of a backup");
       require_packages_flushed("the removal of a backup");
