@@ -1,7 +1,7 @@
 /** What the support view shows of the last link. It holds no acknowledgement token. */
 import { translate } from '../../i18n/translate'
 import type { CheckedLink, LinkVerdict } from './link-outcome'
-import { type DeepLinkRequest, maskAcknowledgementUrl } from './parse-link'
+import { type DeepLinkRequest, maskAcknowledgementUrl, maxLinkLength } from './parse-link'
 
 const sourceNames = new Map([
   ['talvena-v2-local', 'Talvena local'],
@@ -28,7 +28,7 @@ export const buildDeepLinkDiagnostic = (
   action: request?.action ?? 'invalide',
   addonLabel: addon?.name ?? 'Non associe',
   catalogUrl: request?.catalogUrl && maskAcknowledgementUrl(request.catalogUrl),
-  rawUrl: maskAcknowledgementUrl(rawUrl),
+  rawUrl: maskAcknowledgementUrl(rawUrl.slice(0, maxLinkLength)),
   receivedAt: new Date().toISOString(),
   requestId: request?.requestId,
   sourceLabel: deepLinkSourceLabel(request?.source),

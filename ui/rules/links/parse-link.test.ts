@@ -30,7 +30,8 @@ test.each([
   privateLink.replace('open', 'user@open'),
   privateLink.replace('open', 'install'),
   privateLink.replace('private', 'public'),
-])('%j is refused', (link) => expect(parseDeepLink(link)).toBeUndefined())
+  `talvena-hub://open?slug=${'x'.repeat(4096)}`,
+])('%.200j is refused', (link) => expect(parseDeepLink(link)).toBeUndefined())
 
 test('only the full form installs unasked', () => {
   const full = {
@@ -49,16 +50,18 @@ test('only the full form installs unasked', () => {
     expect(isDirect(Object.fromEntries(Object.entries(full).filter(([other]) => other !== name))), name).toBe(false)
 })
 
-const nested = (url: string, name = 'ackUrl') => `https://a.example/?kept=1&${new URLSearchParams({ [name]: url })}`
-const acknowledgement = 'https://a.example/ack?ackToken=secret&ackToken=secret'
+const inParameter = (url: string, name = 'ackUrl') =>
+  `https://a.example/?kept=1&${new URLSearchParams({ [name]: url })}&kept=2`
+const acknowledgement = 'https://a.example/ack?ackToken=secret&kept=3&ackToken=secret'
 
 test.each([
-  'talvena-hub://open?kept=1&ackToken=secret',
-  'talvena-hub://open?kept=1#ACKTOKEN=secret',
-  nested(acknowledgement),
-  nested(nested(acknowledgement), 'catalogUrl'),
-  'https://[broken?kept=1&ackUrl=x%3FackToken%3Dsecret',
+  'talvena-hub://open?kept=1&ackToken=secret&kept=2',
+  'talvena-hub://open?kept=1#ACKTOKEN=secret&kept=2',
+  inParameter(acknowledgement),
+  inParameter(inParameter(acknowledgement), 'catalogUrl'),
+  'https://[broken?kept=1&ackUrl=x%3FackToken%3Dsecret%26kept%3D2',
 ])('%s loses its token and keeps the rest', (link) => {
-  expect(maskAcknowledgementUrl(link)).toMatch(/kept=1.*masque/)
-  expect(maskAcknowledgementUrl(link)).not.toContain('secret')
+  const masked = maskAcknowledgementUrl(link)
+  expect(masked).not.toContain('secret')
+  expect(masked.replaceAll('[masque]', 'secret')).toBe(link)
 })

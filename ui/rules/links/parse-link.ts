@@ -49,11 +49,14 @@ const parsePrivateLink = (rawUrl: string, { hostname, searchParams: query }: URL
     : undefined
 }
 
+/** The site's own links have less than 1,000 characters. */
+export const maxLinkLength = 4096
+
 export const namesAddon = ({ addonId, slug, packageName }: DeepLinkRequest): boolean =>
   Boolean(addonId ?? slug ?? packageName)
 
 export const parseDeepLink = (rawUrl: string): DeepLinkRequest | undefined => {
-  const url = parseUrl(rawUrl)
+  const url = rawUrl.length > maxLinkLength ? undefined : parseUrl(rawUrl)
   if (url?.protocol !== 'talvena-hub:') return undefined
   const query = url.searchParams
   if (query.has('channel') || query.has('candidateId')) return parsePrivateLink(rawUrl, url)
@@ -97,13 +100,6 @@ export const isDirectInstallLink = (request: DeepLinkRequest): boolean =>
   (request.source === 'public-catalog' || request.source === 'my-library') &&
   Boolean(request.addonId && request.addonVersionId && request.publicationId && request.catalogUrl)
 
-/** Hides every `ackToken`, also in a URL that is the value of a parameter. */
-export const maskAcknowledgementUrl = (text: string): string => {
-  const url = resolveAgainstPage(text)
-  if (!url) return text.replace(/(ackToken(?:=|%3D))[^&]*/gi, '$1[masque]')
-  for (const [name, value] of [...url.searchParams]) {
-    if (name === 'ackToken') url.searchParams.set(name, '')
-    else if (name === 'ackUrl' || /ackToken/i.test(value)) url.searchParams.set(name, maskAcknowledgementUrl(value))
-  }
-  return url.href.replace(/(ackToken=)[^&]*/gi, '$1[masque]')
-}
+/** Hides every `ackToken`, also in a URL that is the value of a parameter, however often that was percent-encoded. */
+export const maskAcknowledgementUrl = (text: string): string =>
+  text.replace(/(ackToken(?:=|%(?:25)*3D))(?:(?!&|%(?:25)*26).)*/gis, '$1[masque]')
