@@ -3,12 +3,6 @@ import { openDescriptionLink } from '../../bridge/commands'
 import { translate } from '../../i18n/translate'
 import { type DescriptionNode, sanitizeDescriptionHtml } from '../../rules/catalog/sanitize-description'
 
-const paragraphsOf = (text: string): string[] =>
-  text
-    .replace(/\r\n?/g, '\n')
-    .trim()
-    .split(/\n[ \t]*\n+/)
-
 const draw = (nodes: readonly DescriptionNode[], open: (url: string) => void): ReactNode[] =>
   nodes.map((node, position) => {
     if (typeof node === 'string') return node
@@ -31,7 +25,8 @@ const draw = (nodes: readonly DescriptionNode[], open: (url: string) => void): R
 export const DescriptionText = ({ text, html }: { text: string; html?: string }) => {
   const nodes = useMemo(() => sanitizeDescriptionHtml(html), [html])
   const [failedHtml, setFailedHtml] = useState<string>()
-  if (!nodes) return paragraphsOf(text).map((paragraph, position) => <p key={position}>{paragraph}</p>)
+  // One element, however many paragraphs there are: tens of thousands of elements would freeze the page.
+  if (!nodes) return <p className="plain-text">{text.trim().replace(/(\r?\n)\s*\n/g, '\n\n')}</p>
   const open = (url: string) => {
     setFailedHtml(undefined)
     openDescriptionLink(url).catch(() => setFailedHtml(html))
