@@ -4,7 +4,7 @@ import { isInstallKind, type OperationRecord } from '../../rules/install/operati
 import { useHub } from '../../state/hub-state'
 import { setDrawerOpen } from '../../state/navigation'
 import { Dialog } from '../../widgets/Dialog'
-import { OperationCards } from './OperationCard'
+import { EndedOperations, OperationCards } from './OperationCard'
 import { SessionPlan } from './SessionPlan'
 import { WaitingQueueSection } from './WaitingQueue'
 
@@ -14,7 +14,7 @@ const Group = ({ label, title, records }: GroupProps) =>
   records.length > 0 && (
     <section className="operation-group" aria-label={label}>
       <h3>{title}</h3>
-      <OperationCards records={records} />
+      <EndedOperations records={records} />
     </section>
   )
 

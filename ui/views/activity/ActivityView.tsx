@@ -9,7 +9,7 @@ import { Button } from '../../widgets/Button'
 import { EmptyState } from '../../widgets/EmptyState'
 import { Icon } from '../../widgets/Icon'
 import { Segments } from '../../widgets/Segments'
-import { OperationCards } from './OperationCard'
+import { EndedOperations, OperationCards } from './OperationCard'
 import { SessionPlan } from './SessionPlan'
 import { WaitingQueueSection } from './WaitingQueue'
 
@@ -104,7 +104,7 @@ export const ActivityView = () => {
           <SessionHead {...filtering} />
           {ended.length > 0 && (
             <div className="panel history">
-              <OperationCards records={ended} />
+              <EndedOperations records={ended} filter={filter} />
             </div>
           )}
           {isEmpty && <NoOperations {...filtering} />}

@@ -16,6 +16,7 @@ import { installSteps, stagePercent, stageStep, supportDetail } from '../../rule
 import { Button } from '../../widgets/Button'
 import { Fact } from '../../widgets/Fact'
 import { Icon } from '../../widgets/Icon'
+import { Pager, usePages } from '../../widgets/Pager'
 import { RelativeTime } from '../../widgets/RelativeTime'
 import { useInTurn } from '../../widgets/use-in-turn'
 import { SupportDetails } from './SupportDetails'
@@ -183,5 +184,18 @@ export const OperationCard = memo(({ record }: CardProps) => {
   return <Card record={useInTurn(record, state)} />
 })
 
-export const OperationCards = ({ records }: { records: readonly OperationRecord[] }) =>
+type CardsProps = { records: readonly OperationRecord[] }
+
+export const OperationCards = ({ records }: CardsProps) =>
   records.map((record) => <OperationCard key={record.id} record={record} />)
+
+/** A batch keeps all its failures: they show a page at a time. */
+export const EndedOperations = ({ records, filter = '' }: CardsProps & { filter?: string }) => {
+  const pages = usePages(records, { size: 24, resetOn: filter })
+  return (
+    <>
+      <Pager pages={pages} />
+      <OperationCards records={pages.shown} />
+    </>
+  )
+}

@@ -80,6 +80,24 @@ test('the activity shows a batch through its installs, filters them, and clears 
   expect(names()).toEqual(['Running'])
 })
 
+test('a thousand failures of a batch show a page at a time', async () => {
+  render(<ActivityView />)
+  add('Batch', { action: 'queue', addonId: 'queue' })
+  act(() => {
+    const { operations } = hub.getState()
+    const failures = Array.from({ length: 1000 }, (_, i) => ({
+      ...operations[0]!,
+      id: `${i}`,
+      status: 'error' as const,
+    }))
+    hub.setState({ operations: [...failures, ...operations] })
+  })
+  expect(names()).toHaveLength(24)
+  screen.getByRole('button', { name: 'Erreurs 1000' })
+  await press('Dernière page')
+  expect(names()).toHaveLength(16)
+})
+
 test('a confirmation waits while it has the pointer or the focus, and not for a pointer that it moved away from', () => {
   vi.useFakeTimers()
   render(<SuccessToasts />)
