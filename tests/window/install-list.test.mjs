@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { control, eventually, keys, makeProfile, openWindow, settings } from '../window.mjs'
 import { packagesIn, pairAccount, startSimulator } from './installing.mjs'
 import { addToList, chooseSimulator, goTo } from './steps.mjs'
@@ -79,6 +80,9 @@ test('with two simulators the user is asked once, and an item that he postpones 
   await hub.click('dialog input:not(:checked)')
   await hub.choose('Enregistrer')
   await hub.see('Saint-Aurel', '.install-target-dialog-compact')
+  await hub.press(`texte ${keys.enter}${keys.escape}`) // meant for something else
+  await hub.see('Saint-Aurel', '.install-target-dialog-compact')
+  await wait(1000) // the dialog takes a pause as the end of typing
   await hub.press(keys.escape)
   await reaches(single, 'completed')
 

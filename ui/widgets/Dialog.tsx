@@ -8,10 +8,33 @@ const openDialogs = createStore<{ stack: readonly HTMLDialogElement[] }>({ stack
 /** The dialog that covers everything else: what must be seen now has to stand inside it. */
 export const useTopDialog = (): HTMLDialogElement | undefined => useStore(openDialogs, ({ stack }) => stack.at(-1))
 
+/** Who was typing when the dialog appeared meant none of these keys for it. Ends with the first pause of a second. */
+const ignoreTyping = (dialog: HTMLDialogElement): void => {
+  let lastKeyAt = Date.now()
+  const ignore = (event: KeyboardEvent) => {
+    const isTyping = Date.now() - lastKeyAt < 1000
+    lastKeyAt = Date.now()
+    if (!isTyping) return dialog.removeEventListener('keydown', ignore, true)
+    if (![' ', 'Enter', 'Escape'].includes(event.key)) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  dialog.addEventListener('keydown', ignore, true)
+}
+
 /** Returns how to close it. The focus then goes back to where it was, or to the view's title when that is gone. */
-const showModal = (dialog: HTMLDialogElement): (() => void) => {
+const showModal = (dialog: HTMLDialogElement, isUnasked = false): (() => void) => {
   const opener = document.activeElement
+  const isByKeyboard = opener?.matches(':focus-visible')
   dialog.showModal()
+  if (isUnasked || opener?.matches('.field')) {
+    dialog.focus()
+    ignoreTyping(dialog)
+  } else if (!isByKeyboard && document.activeElement instanceof HTMLElement) {
+    const first = document.activeElement
+    first.blur()
+    first.focus({ focusVisible: false })
+  }
   openDialogs.setState(({ stack }) => ({ stack: [...stack, dialog] }))
   return () => {
     openDialogs.setState(({ stack }) => ({ stack: stack.filter((other) => other !== dialog) }))
@@ -29,16 +52,19 @@ type DialogProps = {
   /** Names the close button of the header; without it there is none. */
   closeLabel?: string
   onClose: () => void
+  /** It opens by itself, so perhaps in the middle of a word: no button has the focus. */
+  isUnasked?: boolean
   busy?: boolean
   footer: ReactNode
   children: ReactNode
 }
 
 /** A modal dialog, open for as long as it is mounted. Its first button has the focus; Escape calls `onClose`. */
-export const Dialog = ({ className, title, description, closeLabel, onClose, busy, footer, children }: DialogProps) => {
+export const Dialog = (props: DialogProps) => {
+  const { className, title, description, closeLabel, onClose, isUnasked, busy, footer, children } = props
   const dialog = useRef<HTMLDialogElement>(null)
   const id = useId()
-  useEffect(() => (dialog.current ? showModal(dialog.current) : undefined), [])
+  useEffect(() => (dialog.current ? showModal(dialog.current, isUnasked) : undefined), [isUnasked])
   const cancel = (event: SyntheticEvent) => {
     event.preventDefault()
     onClose()
@@ -46,6 +72,7 @@ export const Dialog = ({ className, title, description, closeLabel, onClose, bus
   return (
     <dialog
       ref={dialog}
+      tabIndex={-1}
       className={className}
       aria-labelledby={`${id}-title`}
       aria-describedby={description ? `${id}-description` : undefined}

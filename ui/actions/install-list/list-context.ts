@@ -47,7 +47,12 @@ const confirmTargets = async (item: QueueItem, addon: CatalogAddon, offered: rea
     if (!target || second) throw new Error(translate('Une destination sélectionnée n’est plus disponible.'))
     return target
   })
-  const chosen = await chooseTargets({ addons: [addon], purpose: 'addon-confirmation', preferredTargets })
+  const chosen = await chooseTargets({
+    addons: [addon],
+    purpose: 'addon-confirmation',
+    preferredTargets,
+    isUnasked: true,
+  })
   if (!chosen) return undefined
   const targets = installRootsFor(chosen).map(({ target }) => toQueueTarget(target))
   confirmations.set(item.id, { fingerprint, targets })

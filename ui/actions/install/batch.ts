@@ -88,7 +88,12 @@ const confirmRoots = async (batch: Batch, roots: readonly InstallRoot[]): Promis
   for (const [addonId, own] of groupBy(roots, ({ addon }) => addon.id)) {
     if (own.length < 2) continue
     const preferredTargets = own.map(({ target }) => target)
-    const chosen = await chooseTargets({ addons: [own[0].addon], purpose: 'addon-confirmation', preferredTargets })
+    const chosen = await chooseTargets({
+      addons: [own[0].addon],
+      purpose: 'addon-confirmation',
+      preferredTargets,
+      isUnasked: batch.catalog !== undefined,
+    })
     if (!chosen) return []
     const keys = installRootsFor(chosen).map(({ targetKey }) => targetKey)
     if (!keys.every((key) => own.some(({ targetKey }) => targetKey === key))) {
@@ -105,7 +110,7 @@ const confirmRoots = async (batch: Batch, roots: readonly InstallRoot[]): Promis
 
 /** No roots when there is nothing to install; the user has cancelled, or been told why. */
 const findRoots = async (batch: Batch): Promise<readonly InstallRoot[]> => {
-  const { addons, linkToken } = batch
+  const { addons, linkToken, catalog } = batch
   const resolution = await resolveWithoutAsking(batch)
   switch (resolution.status) {
     case 'blocked':
@@ -117,7 +122,9 @@ const findRoots = async (batch: Batch): Promise<readonly InstallRoot[]> => {
     case 'ready':
       return confirmRoots(batch, installRootsFor(resolution.options))
     case 'choose': {
-      const roots = installRootsFor((await chooseTargets({ addons, linkToken })) ?? [])
+      const roots = installRootsFor(
+        (await chooseTargets({ addons, linkToken, isUnasked: catalog !== undefined })) ?? [],
+      )
       return addons.length === 1 ? roots : confirmRoots(batch, roots)
     }
   }

@@ -20,6 +20,8 @@ export type ChoiceRequest = {
   linkToken?: string
   allowedTargets?: readonly LogicalTarget[]
   preferredTargets: readonly SelectedTarget[] | null
+  /** Asked by the install list or a link, not by a click in the window. */
+  isUnasked?: boolean
 }
 
 export type TargetChoice = ChoiceRequest & {

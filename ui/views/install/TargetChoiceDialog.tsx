@@ -124,6 +124,7 @@ const OpenChoice = ({ choice }: { choice: TargetChoice }) => {
       description={choiceDescription(choice)}
       closeLabel={translate('Annuler le choix du simulateur')}
       onClose={cancel}
+      isUnasked={choice.isUnasked}
       busy={status === 'loading'}
       footer={
         <>
