@@ -35,7 +35,7 @@ test('a direct link installs once for each click, in a closed Hub too, and never
   await sendLink(profile, `talvena-hub://uninstall?addonId=${new URL(second).searchParams.get('addonId')}`)
   await hub.see('Désinstallation demandée', '.dock')
   assert.equal(packagesIn(profile).length, 2)
-  await hub.click('.dock .button.primary')
+  await hub.click('.dock .button.danger')
   await hub.see('Altiport de Valbrune', '.uninstall-dialog')
   await hub.press(keys.tab + keys.enter)
   await installed(1)

@@ -1,6 +1,8 @@
-import { RefreshCw } from 'lucide-react'
+import { RefreshCw, X } from 'lucide-react'
 import { translate } from '../../i18n/translate'
-import { useHub } from '../../state/hub-state'
+import { hub, useHub } from '../../state/hub-state'
+import { Button } from '../../widgets/Button'
+import { Icon } from '../../widgets/Icon'
 import { Notice } from '../../widgets/Notice'
 
 /** Says what became of the catalogue that the last link named. */
@@ -18,6 +20,14 @@ export const CatalogSourceNotice = () => {
       turning={isLoading}
       title={translate(failed ? 'Le catalogue lié est indisponible' : 'Catalogue Talvena actualisé')}
       text={translate(failed ? 'Réessayez avant de lancer l’installation.' : 'Vous pouvez consulter l’add-on demandé.')}
-    />
+    >
+      <Button
+        className="icon-button"
+        aria-label={translate('Fermer ce message')}
+        onClick={() => hub.setState({ linkedCatalog: null })}
+      >
+        <Icon of={X} />
+      </Button>
+    </Notice>
   )
 }

@@ -49,7 +49,7 @@ export const PendingInstallPanel = ({ addon }: { addon: CatalogAddon }) => {
       </div>
       <div className="choices">
         <Button
-          className="button primary"
+          className={request.action === 'uninstall' ? 'button danger' : 'button primary'}
           disabled={isBusy || reason !== undefined}
           onClick={() => runPendingInstallRequest(request)}
         >
