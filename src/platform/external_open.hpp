@@ -1,11 +1,16 @@
 #pragma once
 // Opens a folder, a file or a URL with the user's default application (GIO), without a shell and without waiting for
-// it.
+// it. From any thread but that of GTK, which gives the activation token.
 
 #include "base/result.hpp"
 #include "base/text.hpp"
 
 namespace hub {
+
+/// What the Hub sets for its own web view alone. The programs that it opens get this variable only with a value of the
+/// user's.
+inline constexpr const char* compositing_variable = "WEBKIT_DISABLE_COMPOSITING_MODE";
+inline constexpr const char* own_compositing_value = "talvena-hub";
 
 /// Shows a folder in the file manager, or opens a file. "Unable to open folder: " stands before the cause, or what else
 /// the path is.

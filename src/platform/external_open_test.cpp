@@ -13,6 +13,7 @@ TEST(ExternalOpen, StartsTheDefaultApplication) {
   const std::string address = "https://www.example.org/a?b=%20&c=$HOME;d#e";
   EXPECT_TRUE(open_url_in_browser(address));
   EXPECT_EQ(desktop.opened(1), address + "\n");
+  const ScopedVariable own(compositing_variable, own_compositing_value);  // which the program must not inherit
   EXPECT_TRUE(open_in_explorer(folder.path()));
   EXPECT_EQ(desktop.opened(2), address + "\n" + folder.path().string() + "\n");
 

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <clocale>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <deque>
 #include <map>
@@ -15,6 +16,7 @@
 #include <gdk/gdkx.h>
 #include <webkit2/webkit2.h>
 
+#include "platform/external_open.hpp"
 #include "platform/glib_owned.hpp"
 #include "platform/web_sandbox.hpp"
 
@@ -318,8 +320,10 @@ void Window::State::run_script(const char* body,
   for (const auto& [name, text] : arguments)
     g_variant_dict_insert_value(&values, name,
                                 g_variant_new_take_string(g_utf8_make_valid(text.data(), std::ssize(text))));
-  webkit_web_view_call_async_javascript_function(view, body, -1, g_variant_dict_end(&values), nullptr, nullptr, nullptr,
-                                                 nullptr, nullptr);
+  // WebKit only reads the floating reference, and would leave it to nobody.
+  const Owned<GVariant> sunk(g_variant_ref_sink(g_variant_dict_end(&values)));
+  webkit_web_view_call_async_javascript_function(view, body, -1, sunk.get(), nullptr, nullptr, nullptr, nullptr,
+                                                 nullptr);
 }
 
 void Window::State::take_call(JSCValue* message) {
@@ -356,6 +360,8 @@ void Window::State::on_page_crash() {
 // ---- the handle ----------------------------------------------------------------------------------------------------
 
 Result<Window> Window::open(WindowSettings settings) {
+  // The policy below leaves WebKit to set up EGL in this process, which takes 130 ms. GTK starts threads.
+  if (!settings.automation) setenv(compositing_variable, own_compositing_value, /*replace=*/0);
   if (!open_display(settings.name)) return fail("Unable to open the window: no display is available.");
   auto* const state = new State{.settings = std::move(settings)};
   state->create();

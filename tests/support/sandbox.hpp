@@ -146,7 +146,8 @@ class RecordingDesktop {
   RecordingDesktop() {
     const auto program = home_ / "program";
     fs::create_directory(home_ / "applications");
-    std::ofstream(program) << "#!/bin/sh\necho \"$1\" >> " << (home_ / "opened").string() << "\n";
+    std::ofstream(program) << "#!/bin/sh\necho \"$1$WEBKIT_DISABLE_COMPOSITING_MODE\" >> "
+                           << (home_ / "opened").string() << "\n";
     fs::permissions(program, fs::perms::owner_all);
     std::ofstream cache(home_ / "applications/mimeinfo.cache");
     cache << "[MIME Cache]\n";
