@@ -1,9 +1,12 @@
 // The rival of bench/start.mjs: a window of the Hub's size that holds a web view with next to nothing in it. Like the
-// Hub it sandboxes its web process and draws without the GPU, which starts sooner than the default.
+// Hub it sandboxes its web process and draws without the GPU and sets none up, which starts sooner than the default.
+
+#include <cstdlib>
 
 #include <webkit2/webkit2.h>
 
 int main() {
+  setenv("WEBKIT_DISABLE_COMPOSITING_MODE", "1", /*replace=*/1);
   gtk_init(nullptr, nullptr);
   auto* const context = webkit_web_context_new_ephemeral();
   webkit_web_context_set_sandbox_enabled(context, TRUE);

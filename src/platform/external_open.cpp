@@ -5,55 +5,66 @@
 #include <future>
 #include <memory>
 
-#include <gdk/gdk.h>
+#include <gdk/gdkwayland.h>
 
 #include "platform/glib_owned.hpp"
 
 namespace hub {
 namespace {
 
-/// Without an activation token, Wayland desktops open the program behind the Hub's window. Only the GTK thread may ask
-/// the display for one, while looking for the program and starting it reads the disk.
-char* request_activation_token(GAppLaunchContext*, GAppInfo* program, GList* files) {
-  if (!gdk_display_get_default()) return nullptr;
+/// Only the GTK thread may ask the display, while launching reads the disk. Null without a Wayland display.
+Owned<char> request_activation_token(GAppInfo* program) {
+  auto* const display = gdk_display_get_default();
+  if (!GDK_IS_WAYLAND_DISPLAY(display)) return {};
   struct Request {
     Owned<GAppInfo> program;
-    Owned<GList> files;
     std::promise<Owned<char>> token;
   };
   const auto answer = [](gpointer data) -> gboolean {
     const std::unique_ptr<Request> request(static_cast<Request*>(data));
     const Owned<GdkAppLaunchContext> context(gdk_display_get_app_launch_context(gdk_display_get_default()));
-    request->token.set_value(Owned<char>(g_app_launch_context_get_startup_notify_id(
-        G_APP_LAUNCH_CONTEXT(context.get()), request->program.get(), request->files.get())));
+    request->token.set_value(Owned<char>(g_app_launch_context_get_startup_notify_id(G_APP_LAUNCH_CONTEXT(context.get()),
+                                                                                    request->program.get(), nullptr)));
     return G_SOURCE_REMOVE;
   };
-  const auto share = [](gconstpointer object, gpointer) { return g_object_ref(const_cast<gpointer>(object)); };
-  auto* const request = new Request{
-      Owned<GAppInfo>(G_APP_INFO(g_object_ref(program))), Owned<GList>(g_list_copy_deep(files, share, nullptr)), {}};
+  auto* const request = new Request{Owned<GAppInfo>(G_APP_INFO(g_object_ref(program))), {}};
   auto token = request->token.get_future();
   g_idle_add_full(G_PRIORITY_DEFAULT, answer, request, nullptr);
-  const bool came = token.wait_for(std::chrono::seconds(2)) == std::future_status::ready;  // not when the window closes
-  return came ? token.get().release() : nullptr;
+  if (token.wait_for(std::chrono::seconds(2)) != std::future_status::ready) return {};  // the window has closed
+  return token.get();
 }
 
-Owned<GAppLaunchContext> create_launch_context() {
-  const auto set_up = [](gpointer context_class, gpointer) {
-    static_cast<GAppLaunchContextClass*>(context_class)->get_startup_notify_id = request_activation_token;
+constexpr const char* token_variable = "XDG_ACTIVATION_TOKEN";
+
+/// Programs that are activated over D-Bus get the token from here, all others from their environment.
+char* repeat_token(GAppLaunchContext* context, GAppInfo*, GList*) {
+  g_auto(GStrv) environment = g_app_launch_context_get_environment(context);
+  return g_strdup(g_environ_getenv(environment, token_variable));
+}
+
+Owned<GAppLaunchContext> create_launch_context(GAppInfo* program) {
+  const auto set_up = [](gpointer its_class, gpointer) {
+    static_cast<GAppLaunchContextClass*>(its_class)->get_startup_notify_id = repeat_token;
   };
   static const GType type =
       g_type_register_static_simple(G_TYPE_APP_LAUNCH_CONTEXT, "HubLaunchContext", sizeof(GAppLaunchContextClass),
                                     set_up, sizeof(GAppLaunchContext), nullptr, GTypeFlags{});
   Owned<GAppLaunchContext> context(G_APP_LAUNCH_CONTEXT(g_object_new(type, nullptr)));
+  if (const auto token = request_activation_token(program))
+    g_app_launch_context_setenv(context.get(), token_variable, token.get());
+  else g_app_launch_context_unsetenv(context.get(), token_variable);  // the Hub's own
   if (g_strcmp0(std::getenv(compositing_variable), own_compositing_value) == 0)
     g_app_launch_context_unsetenv(context.get(), compositing_variable);
   return context;
 }
 
 /// Why the handler for this URI was not started; nothing when it was.
-Owned<GError> launch(const char* address) {
+Owned<GError> launch(std::string address) {
   GError* error = nullptr;
-  g_app_info_launch_default_for_uri(address, create_launch_context().get(), &error);
+  const Owned<GFile> file(g_file_new_for_uri(address.c_str()));
+  const Owned<GAppInfo> program(g_file_query_default_handler(file.get(), nullptr, &error));
+  GList addresses{.data = address.data()};
+  if (program) g_app_info_launch_uris(program.get(), &addresses, create_launch_context(program.get()).get(), &error);
   return Owned<GError>(error);
 }
 
@@ -67,7 +78,7 @@ Result<void> open_in_explorer(const fs::path& path, std::string_view what) {
 }
 
 Result<void> open_url_in_browser(const std::string& url) {
-  const auto error = launch(url.c_str());
+  const auto error = launch(url);
   if (!error) return {};
   if (g_error_matches(error.get(), G_IO_ERROR, G_IO_ERROR_NOT_SUPPORTED))
     return fail("Aucun navigateur disponible n’a pu être ouvert. Ouvrez le lien Talvena manuellement.");

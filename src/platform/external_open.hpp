@@ -1,6 +1,7 @@
 #pragma once
 // Opens a folder, a file or a URL with the user's default application (GIO), without a shell and without waiting for
-// it. From any thread but that of GTK, which gives the activation token.
+// it. Not for the GTK thread, which gives the activation token: without one, Wayland desktops open the program behind
+// the Hub's window.
 
 #include "base/result.hpp"
 #include "base/text.hpp"
