@@ -128,7 +128,7 @@ struct Bench {
           "{}/SimObjects/Airplanes/Example_Aircraft/TEXTURE/EXTERIOR_{:06}_ALBD.PNG.DDS", entry.package_name, i));
       entry.managed_file_inventory.push_back({entry.managed_files.back(), fmt::format("{:064x}", i), 4'194'304});
     }
-    require(upsert_bundle_registry_records(std::move(entries), simulator.community) ? "" : "No registry.");
+    require(replace_registry_records(simulator.community, std::move(entries)) ? "" : "No registry.");
     const auto jq = time([] {
       run(fmt::format("cd '{}' && jq . installed.json >rewritten && sync rewritten && rm rewritten",
                       resolve_registry_folder().value().string()));

@@ -46,7 +46,7 @@ class Documentation : public testing::Test {
     entry.version = "1.0";
     entry.package_name = "package";
     entry.source_checksum = "sha256-" + checksum;
-    ASSERT_TRUE(upsert_native_registry_entry(entry, home.path()));
+    ASSERT_TRUE(replace_registry_records(home.path(), {entry}));
   }
 
   static std::string outcome(const Result<void>& done) { return done ? "" : done.error().message; }
@@ -136,7 +136,7 @@ TEST_F(Documentation, IsRemovedOnlyWhenUnreferencedAndUnchanged) {
   EXPECT_EQ(outcome(remove_unreferenced_documentation()), "");
   EXPECT_TRUE(fs::exists(folder)) << "an installation needs it";
 
-  ASSERT_TRUE(remove_native_registry_entry("package", home.path()));
+  ASSERT_TRUE(replace_registry_records(home.path(), {}, {"package"}));
   const auto note = folder / "my notes.txt";
   ASSERT_TRUE(FileWriter::open(note, Opening::create_new));
   EXPECT_EQ(outcome(remove_unreferenced_documentation()), "");

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "library/bundle_journal.hpp"
+#include "bundles/bundle_journal.hpp"
 #include "library/installed_addons.hpp"
 #include "operations/operation_lock.hpp"
 #include "shell/start_up.hpp"

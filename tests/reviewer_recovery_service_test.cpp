@@ -262,7 +262,7 @@ TEST_F(ReviewUnderWay, PrepareRefusesWhatIsNotAsTheTicketSays) {
        "installed predecessor does not match"},
       {[](Review& review) { put_file(review.community / "example-scenery/a.txt", "3"); }, "Managed file changed"},
       {[](Review& review) { fs::create_symlink("..", review.community / "example-scenery/up"); }, "refuses links"},
-      {[](Review& review) { EXPECT_TRUE(remove_native_registry_entry("example-scenery", review.community)); },
+      {[](Review& review) { EXPECT_TRUE(replace_registry_records(review.community, {}, {"example-scenery"})); },
        "Install the exact published predecessor"}};
   for (const auto& [spoil, refusal] : cases) {
     const TemporaryFolder data(memory_folder(install_room));

@@ -6,6 +6,7 @@
 #include "install/package_folders.hpp"
 #include "install/preflight.hpp"
 #include "operations/managed_folder.hpp"
+#include "operations/package_recovery.hpp"
 #include "registry/registry_updates.hpp"
 
 namespace hub {
@@ -45,7 +46,7 @@ Result<NativeRegistryEntry> adopt_existing_addon(const AdoptAddonRequest& reques
 
   auto entry = record_adopted_package(request, community, selected.simulator_id, binding);
   TRY(write_adoption_manifest(community, request, entry));
-  TRY(upsert_native_registry_entry(entry, community));
+  TRY(replace_registry_records(community, {entry}));
   return entry;
 }
 

@@ -10,26 +10,22 @@ namespace {
 
 Result<void> move_previous_folders_aside(BundleOperation& operation, std::vector<PreparedBundlePackage>& prepared) {
   for (std::size_t i = 0; i < operation.journal.entries.size(); ++i) {
-    auto& entry = operation.journal.entries[i];
+    const auto& entry = operation.journal.entries[i];
     if (!entry.backup_name) continue;
     const auto package = operation.community / entry.package_name, backup = operation.community / *entry.backup_name;
     TRY(move_no_replace(package, backup).or_say("Unable to create bundle rollback backup: "));
     TRY(entry.retired ? recreate_bundle_folder(backup, package, entry.package_name)
                       : prepared[i].user_files.catch_up(backup));
-    entry.deployed = entry.retired;
   }
   return operation.reach(journal_stage::backups_created);
 }
 
 Result<void> move_new_folders_in(BundleOperation& operation) {
-  for (auto& entry : operation.journal.entries) {
-    if (entry.retired) continue;
-    TRY(move_no_replace(operation.community / entry.staging_name, operation.community / entry.package_name)
-            .or_say("Unable to deploy bundle package: "));
-    entry.deployed = true;
-    TRY(operation.reach(journal_stage::deploying));
-  }
-  return {};
+  for (const auto& entry : operation.journal.entries)
+    if (!entry.retired)
+      TRY(move_no_replace(operation.community / entry.staging_name, operation.community / entry.package_name)
+              .or_say("Unable to deploy bundle package: "));
+  return operation.reach(journal_stage::deploying);
 }
 
 }  // namespace
@@ -55,7 +51,7 @@ Result<void> deploy_bundle_packages(BundleOperation& operation, const InstallRun
   TRY(move_new_folders_in(operation));
   std::vector<NativeRegistryEntry> records;
   for (const auto& package : prepared) records.push_back(package.entry);
-  TRY(replace_bundle_registry_records(package_names(operation.journal.entries), std::move(records), run.community));
+  TRY(replace_registry_records(run.community, std::move(records), package_names(operation.journal.entries)));
   if (!archive.manifest || !archive.manifest->documentation) return {};
   return ensure_creator_documentation(archive.archive, *archive.manifest->documentation, run.request.addon_id,
                                       run.request.version, run.sha256);

@@ -1,7 +1,7 @@
 #pragma once
 // The two steps of a bundle install that write into the Community folder: staging one package, and switching all in.
 
-#include "install/bundle_operation.hpp"
+#include "bundles/bundle_operation.hpp"
 #include "install/install_run.hpp"
 #include "install/package_folders.hpp"
 #include "install/user_files.hpp"

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "base/path_rules.hpp"
-#include "install/bundle_operation.hpp"
+#include "bundles/bundle_operation.hpp"
 #include "install/package_folders.hpp"
 #include "install/package_uninstall.hpp"
 #include "install/user_files.hpp"
@@ -64,14 +64,13 @@ Result<void> check_member(const fs::path& community, const InstalledBundle& bund
 }
 
 Result<void> stage_bundle_uninstall(BundleOperation& operation) {
-  for (auto& entry : operation.journal.entries) {
+  for (const auto& entry : operation.journal.entries) {
     const auto package = operation.community / entry.package_name, aside = operation.community / entry.staging_name;
     TRY(move_no_replace(package, aside).or_say("Unable to stage bundle uninstall: "));
     TRY(recreate_bundle_folder(aside, package, entry.package_name));
-    entry.deployed = true;
-    TRY(operation.reach(journal_stage::moving_managed_files));
   }
-  return remove_native_registry_entries_for_packages(package_names(operation.journal.entries), operation.community);
+  TRY(operation.reach(journal_stage::moving_managed_files));
+  return replace_registry_records(operation.community, {}, package_names(operation.journal.entries));
 }
 
 }  // namespace

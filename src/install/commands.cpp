@@ -10,7 +10,6 @@
 #include "install/package_uninstall.hpp"
 #include "install/prerequisites.hpp"
 #include "operations/download_controls.hpp"
-#include "registry/registry_updates.hpp"
 #include "simulators/target_selection.hpp"
 
 namespace hub {
@@ -38,10 +37,9 @@ auto run_with_reporter(const InstallAddonRequest& request, std::string_view id_p
 }
 
 Result<AnsweredRegistryEntry> install_addon_package(InstallAddonRequest request, const Application& application) {
-  TRY(const auto selected, resolve_install_target(request));
+  TRY(resolve_install_target(request));
   TRY(auto entry, run_with_reporter(request, "install", application,
                                     [&](auto& reporter) { return install_single_package(request, reporter); }));
-  TRY(upsert_native_registry_entry(entry, selected.folder));
   return AnsweredRegistryEntry{std::move(entry)};
 }
 

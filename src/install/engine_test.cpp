@@ -58,7 +58,7 @@ class Engine : public testing::Test {
     auto entry = read_native_registry().value().document.entries.front();
     entry.package_name = name;
     entry.installation_id = derive_installation_id(entry.addon_id, "elsewhere", name);
-    ASSERT_TRUE(upsert_native_registry_entry(entry, simulator.home / "elsewhere"));
+    ASSERT_TRUE(replace_registry_records(simulator.home / "elsewhere", {entry}));
   }
   std::vector<std::string> recorded_packages() const {
     std::vector<std::string> names;
@@ -305,7 +305,7 @@ TEST_F(Engine, StopsWhenTheBundleGainsAPackageWhileItTakesItsLocks) {
   auto unlocked = read_native_registry().value().document.entries.front();
   unlocked.package_name = unlocked.installation_id = "Z";
   set_change_hook([&](std::string_view, const fs::path& path) {
-    if (path.native().ends_with("/C/operation.lock")) ignore(upsert_native_registry_entry(unlocked, community), "");
+    if (path.native().ends_with("/C/operation.lock")) ignore(replace_registry_records(community, {unlocked}), "");
     return 0;
   });
   EXPECT_EQ(install(bundle_2),

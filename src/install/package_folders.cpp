@@ -2,7 +2,6 @@
 
 #include "operations/managed_folder.hpp"
 #include "operations/operation_journal.hpp"
-#include "operations/package_recovery.hpp"
 
 namespace hub {
 
@@ -15,12 +14,6 @@ Result<fs::path> resolve_community_folder(const fs::path& folder) {
 
 std::string make_operation_id(std::string_view prefix, std::string_view identity) {
   return fmt::format("{}-{}-{}", prefix, identity, unix_milliseconds());
-}
-
-Result<void> recover_packages(const fs::path& community, const std::vector<LockedPackage>& packages) {
-  for (const auto& package : packages)
-    TRY(recover_interrupted_operation(community, package.name, package.operation_folder));
-  return {};
 }
 
 Result<std::string> reserve_folder_name(const fs::path& community, std::string_view prefix,

@@ -15,9 +15,6 @@ Result<fs::path> resolve_community_folder(const fs::path& folder);
 /// "<prefix>-<identity>-<Unix milliseconds>"
 std::string make_operation_id(std::string_view prefix, std::string_view identity);
 
-/// Finishes or undoes what an interrupted operation left of these packages.
-Result<void> recover_packages(const fs::path& community, const std::vector<LockedPackage>& packages);
-
 /// A free name for a temporary folder, as a journal records it. Creates nothing.
 Result<std::string> reserve_folder_name(const fs::path& community, std::string_view prefix,
                                         const std::string& package_name);

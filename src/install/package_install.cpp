@@ -49,33 +49,33 @@ Result<NativeRegistryEntry> stage_package(InstallRun& run, const fs::path& stagi
   return entry;
 }
 
-/// Swaps the staging folder in for the package folder, under the package's journal. After a failure the staging
-/// folder goes only once the previous version is back: recovery takes its absence for a finished swap.
+/// Swaps the staging folder in for the package folder, under the package's journal.
 class Deployment {
  public:
   Deployment(const InstallRun& run, const LockedPackage& locked, const fs::path& staging)
       : community_(run.community),
         package_(run.community / locked.name),
         staging_(staging),
-        state_(locked.operation_folder),
+        locked_(locked),
         journal_{.operation_id = run.reporter.operation_id(),
                  .operation_kind = journal_kind::install,
                  .package_name = locked.name,
                  .staging_name = staging.filename()} {}
 
   Result<void> run(UserFileCarrier& user_files) {
-    if (auto cleared = clear_place(user_files); !cleared) {
-      ignore(recover_interrupted_operation(community_, journal_.package_name, state_), "the journal stays for later");
-      return cleared;
-    }
-    if (const auto moved = move_no_replace(staging_, package_); !moved) return roll_back(moved.error().message);
-    return finish();
+    if (auto swapped = swap(user_files); !swapped)
+      return undo_failed_operation(community_, locked_, std::move(swapped).error());
+    ignore(reach(journal_stage::deployed), "recovery goes by the manifest that is now in place");
+    if (backup_) TRY(dispose_of_backups(community_, {*backup_}));
+    return end_operation_journal(locked_.operation_folder, journal_, "completed");
   }
 
  private:
-  Result<void> reach(std::string_view stage) { return advance_operation_journal(state_, journal_, stage); }
+  Result<void> reach(std::string_view stage) {
+    return advance_operation_journal(locked_.operation_folder, journal_, stage);
+  }
 
-  Result<void> clear_place(UserFileCarrier& user_files) {
+  Result<void> swap(UserFileCarrier& user_files) {
     TRY(journal_.backup_name, reserve_backup_name(community_, journal_.package_name));
     if (journal_.backup_name) backup_ = community_ / *journal_.backup_name;
     TRY(reach(journal_stage::prepared));
@@ -84,23 +84,12 @@ class Deployment {
       TRY(reach(journal_stage::backup_created));
       TRY(user_files.catch_up(*backup_));
     }
-    return reach(journal_stage::deploying);
+    TRY(reach(journal_stage::deploying));
+    return move_no_replace(staging_, package_).or_say("Unable to deploy package folder: ");
   }
 
-  Result<void> roll_back(const std::string& cause) {
-    if (const auto undone = discard_failed_deploy(package_, backup_, staging_); !undone)
-      return fail("Unable to deploy package folder: {}. Rollback also failed: {}", cause, undone.error().message);
-    ignore(end_operation_journal(state_, journal_, "rolled-back"), "the next recovery finds nothing to undo");
-    return fail("Unable to deploy package folder: {}", cause);
-  }
-
-  Result<void> finish() {
-    ignore(reach(journal_stage::deployed), "recovery goes by the manifest that is now in place");
-    if (backup_) TRY(dispose_of_backups(community_, {*backup_}));
-    return end_operation_journal(state_, journal_, "completed");
-  }
-
-  const fs::path community_, package_, staging_, state_;
+  const fs::path community_, package_, staging_;
+  const LockedPackage& locked_;
   std::optional<fs::path> backup_;
   DurableOperationJournal journal_;
 };
@@ -139,6 +128,7 @@ Result<NativeRegistryEntry> install_single_package(InstallAddonRequest request, 
   TRY(begin_stage(run, {.stage = "deploy", .progress = 94, .message = "Deploiement"}));
   TRY(flush_and_confirm(run));
   TRY(Deployment(run, locked.front(), staging.release()).run(user_files));
+  TRY(replace_registry_records(run.community, {entry}));
   emit_install_progress(
       reporter, {.stage = "done", .progress = 99, .message = "Installation finalisee", .cache_hit = entry.cache_hit});
   return entry;

@@ -9,7 +9,7 @@
 
 namespace hub {
 
-/// `request.target_path` names the Community folder. The caller records the answer in the registry.
+/// Returns the record that it stored. `request.target_path` names the Community folder.
 ///
 /// A caller that hands in an `authorization` vouches for it, for the simulator being closed and for the reviewer's
 /// guard: none of them is checked then, and the install does not wait for the commit slot.

@@ -53,25 +53,23 @@ class Removal {
       : community_(community),
         package_(community / locked.name),
         rollback_(community / rollback_name),
-        state_(locked.operation_folder),
+        locked_(locked),
         journal_{.operation_id = operation_id,
                  .operation_kind = journal_kind::uninstall,
                  .package_name = locked.name,
                  .backup_name = rollback_name} {}
 
   Result<void> run(const std::vector<std::string>& files) {
-    if (auto committed = move_out(files); !committed) {
-      ignore(recover_interrupted_operation(community_, journal_.package_name, state_), "the journal stays for later");
-      return committed;
-    }
+    if (auto committed = move_out(files); !committed)
+      return undo_failed_operation(community_, locked_, std::move(committed).error());
     ignore(remove_empty_package_directories(package_), "empty folders do no harm");
     TRY(dispose_of_backups(community_, {rollback_}));
-    return end_operation_journal(state_, journal_, "completed");
+    return end_operation_journal(locked_.operation_folder, journal_, "completed");
   }
 
  private:
   Result<void> move_out(const std::vector<std::string>& files) {
-    TRY(advance_operation_journal(state_, journal_, journal_stage::moving_managed_files));
+    TRY(advance_operation_journal(locked_.operation_folder, journal_, journal_stage::moving_managed_files));
     TRY(create_folders(rollback_).or_say("Unable to create uninstall rollback folder: "));
     fs::path checked_parent;  // files of one folder follow each other
     for (const auto& path : files) {
@@ -83,22 +81,14 @@ class Removal {
         TRY(resolve_community_subdirectory(package_, checked_parent));
         TRY(create_managed_directory(rollback_, destination.parent_path()));
       }
-      if (const auto moved = move_no_replace_unflushed(source, destination); !moved)
-        return roll_back(moved.error().message);
+      TRY(move_no_replace_unflushed(source, destination).or_say("Unable to move managed file during uninstall: "));
     }
     TRY(flush_volume(community_).or_say("Unable to flush moved managed files: "));
-    return advance_operation_journal(state_, journal_, journal_stage::committed);
+    return advance_operation_journal(locked_.operation_folder, journal_, journal_stage::committed);
   }
 
-  Result<void> roll_back(const std::string& cause) {
-    if (const auto undone = restore_managed_files_from_backup(rollback_, package_); !undone)
-      return fail("Unable to move managed file: {}. Rollback also failed: {}", cause, undone.error().message);
-    if (remove_tree(rollback_))
-      ignore(end_operation_journal(state_, journal_, "rolled-back"), "the next recovery finds nothing to undo");
-    return fail("Unable to move managed file during uninstall: {}", cause);
-  }
-
-  const fs::path community_, package_, rollback_, state_;
+  const fs::path community_, package_, rollback_;
+  const LockedPackage& locked_;
   DurableOperationJournal journal_;
 };
 
@@ -120,7 +110,7 @@ Result<void> uninstall_package(const fs::path& community_folder, const std::stri
     TRY(const auto rollback_name, reserve_folder_name(community, uninstall_prefix, package_name));
     TRY(Removal(community, locked.front(), operation_id, rollback_name).run(files));
   }
-  TRY(remove_native_registry_entry(package_name, community));
+  TRY(replace_registry_records(community, {}, {package_name}));
   ignore(remove_unreferenced_documentation(), "what stays is removed another time");
   return {};
 }

@@ -84,9 +84,9 @@ TEST_F(CommunityScan, TellsTheRegistryWhatItFound) {
   fs::remove(simulator_.community / "repair/b");
   fs::remove(simulator_.community / "incomplete/b");
   fs::remove_all(simulator_.community / "unavailable");
-  ASSERT_TRUE(upsert_bundle_registry_records(records, simulator_.community));
-  ASSERT_TRUE(upsert_native_registry_entry(
-      {.installation_id = derive_installation_id("x", "", ""), .package_name = "x"}, simulator_.home.path()));
+  ASSERT_TRUE(replace_registry_records(simulator_.community, records));
+  ASSERT_TRUE(replace_registry_records(
+      simulator_.home.path(), {{.installation_id = derive_installation_id("x", "", ""), .package_name = "x"}}));
   const auto report = scan_community_folder({simulator_.token, {}});
   ASSERT_TRUE(report) << report.error().message;
   EXPECT_EQ(report->message, "4 folder(s) detected.");

@@ -9,7 +9,7 @@
 
 #include "base/limits.hpp"
 #include "base/path_rules.hpp"
-#include "library/bundle_recovery.hpp"
+#include "bundles/bundle_recovery.hpp"
 #include "platform/jobs.hpp"
 #include "platform/state_file.hpp"
 #include "registry/install_manifest.hpp"
@@ -127,7 +127,7 @@ using EntriesByName = std::unordered_map<std::string, std::vector<std::size_t>>;
 EntriesByName find_entries_of(const std::vector<NativeRegistryEntry>& entries, std::string_view target_key) {
   EntriesByName found;
   for (std::size_t i = 0; i < entries.size(); ++i)
-    if (to_lower(entries[i].target_path) == target_key) found[ascii_lower(entries[i].package_name)].push_back(i);
+    if (to_lower(entries[i].target_path) == target_key) found[to_lower(entries[i].package_name)].push_back(i);
   return found;
 }
 
@@ -161,10 +161,10 @@ bool reconcile_folder(std::vector<NativeRegistryEntry>& entries, const Community
   bool changed = false;
   for (auto& package : packages) {
     if (package.kind == PackageFolder::unmanaged) continue;
-    auto& places = known[ascii_lower(package.name)];
+    auto& places = known[to_lower(package.name)];
     if (package.kind == PackageFolder::untrusted) {
       for (const auto place : places) changed |= mark(entries[place], "repair");
-    } else if (!seen.insert(ascii_lower(package.name)).second) {
+    } else if (!seen.insert(to_lower(package.name)).second) {
       continue;  // Foo and foo are one package for the registry
     } else if (places.empty()) {
       places.push_back(entries.size());

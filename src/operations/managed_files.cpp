@@ -165,17 +165,4 @@ Result<void> remove_empty_package_directories(const fs::path& folder) {
   return remove_if_empty(folder);
 }
 
-Result<void> discard_failed_deploy(const fs::path& package_folder, const std::optional<fs::path>& backup,
-                                   const fs::path& staging) {
-  const auto community = package_folder.parent_path();
-  TRY(require_real_directory(community, "Community target"));
-  TRY(quarantine_if_present(package_folder).or_say("Unable to remove failed deployed package: "));
-  if (backup) {
-    TRY(const bool exists, has_community_subdirectory(community, *backup));
-    if (exists) TRY(move_no_replace(*backup, package_folder).or_say("Unable to restore previous package: "));
-  }
-  // Last: while it stands, recovery knows that the folder in the package's place is not the new version.
-  return remove_community_subdirectory(community, staging, "Unable to clear failed staging folder: ");
-}
-
 }  // namespace hub

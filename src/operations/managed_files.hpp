@@ -42,9 +42,4 @@ Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs:
 /// The folder itself included, when nothing but empty folders is in it.
 Result<void> remove_empty_package_directories(const fs::path& folder);
 
-/// After the staging folder could not be moved to the package's place: the previous package returns. What has taken its
-/// place is not the Hub's, and goes into quarantine.
-Result<void> discard_failed_deploy(const fs::path& package_folder, const std::optional<fs::path>& backup,
-                                   const fs::path& staging);
-
 }  // namespace hub

@@ -119,15 +119,5 @@ TEST(ManagedFiles, EmptyFoldersGoAndLinksAreNotFollowed) {
   EXPECT_FALSE(is_present(data / "P"));
 }
 
-TEST(ManagedFiles, AFailedDeployGivesThePreviousPackageBack) {
-  const TemporaryFolder data(memory_folder());
-  put_file(data / "C/backup/old");
-  put_file(data / "C/staging/new");
-  put_file(data / "C/P/foreign");
-  EXPECT_EQ(outcome(discard_failed_deploy(data / "C/P", data / "C/backup", data / "C/staging")), "");
-  EXPECT_THAT(paths(data / "C"), ElementsAre("P/old"));
-  EXPECT_THAT(paths(data / "_talvena-quarantine"), ElementsAre(testing::EndsWith("/foreign")));
-}
-
 }  // namespace
 }  // namespace hub

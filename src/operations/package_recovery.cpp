@@ -117,13 +117,29 @@ Result<void> recover_unless_locked(const fs::path& community, const std::string&
 }  // namespace
 
 Result<void> recover_interrupted_operation(const fs::path& community_folder, std::string_view package_name,
-                                           const fs::path& operation_folder) {
+                                           const fs::path& operation_folder, std::string_view outcome) {
   TRY(const auto journal, read_journal(operation_folder, package_name));
   if (journal) {
     TRY(recover_folders(community_folder, *journal));
-    TRY(end_operation_journal(operation_folder, *journal, "recovered"));
+    TRY(end_operation_journal(operation_folder, *journal, outcome));
   }
   return remove_stale_install_staging(community_folder, package_name);
+}
+
+Result<void> recover_packages(const fs::path& community_folder, const std::vector<LockedPackage>& packages) {
+  for (const auto& package : packages)
+    TRY(recover_interrupted_operation(community_folder, package.name, package.operation_folder));
+  return {};
+}
+
+std::unexpected<Failure> undo_failed_operation(const fs::path& community_folder, const LockedPackage& package,
+                                               Failure failure) {
+  const auto undone =
+      recover_interrupted_operation(community_folder, package.name, package.operation_folder, "rolled-back");
+  if (!undone)
+    failure.message +=
+        fmt::format("{} Rollback also failed: {}", failure.message.ends_with('.') ? "" : ".", undone.error().message);
+  return std::unexpected(std::move(failure));
 }
 
 Result<void> recover_interrupted_packages(const fs::path& community_folder) {

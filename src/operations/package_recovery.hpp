@@ -5,13 +5,20 @@
 
 #include <string_view>
 
-#include "platform/files.hpp"
+#include "operations/operation_lock.hpp"
 
 namespace hub {
 
-/// `operation_folder` is the package's. Can be repeated after a failure or another interruption.
+/// `operation_folder` is the package's, and `outcome` goes into its history. Can be repeated after a failure or another
+/// interruption.
 Result<void> recover_interrupted_operation(const fs::path& community_folder, std::string_view package_name,
-                                           const fs::path& operation_folder);
+                                           const fs::path& operation_folder, std::string_view outcome = "recovered");
+
+Result<void> recover_packages(const fs::path& community_folder, const std::vector<LockedPackage>& packages);
+
+/// The same for an operation whose step failed. Answers that failure, and the recovery's own if it fails too.
+std::unexpected<Failure> undo_failed_operation(const fs::path& community_folder, const LockedPackage& package,
+                                               Failure failure);
 
 /// Recovers each package that has a journal or a staging folder. One whose lock is held or whose recovery fails is left
 /// to its next operation. Backup and uninstall folders that no journal names stay: they may hold the only copy of the

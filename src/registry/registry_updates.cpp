@@ -15,17 +15,10 @@ std::string target_key(const fs::path& community) { return to_lower(utf8_text(co
 
 bool is_on_target(const NativeRegistryEntry& entry, std::string_view key) { return to_lower(entry.target_path) == key; }
 
-fs::path canonical_or_given(const fs::path& community) { return canonical_path(community).value_or(community); }
-
 Result<NativeRegistryDocument> current_registry(const EntryFilter& keep = {}) {
   const std::lock_guard lock(registry_lock);
   TRY(auto registry, read_native_registry(keep));
   return std::move(registry.document);
-}
-
-Result<void> remove_entries(const std::function<bool(const NativeRegistryEntry&)>& goes) {
-  return change_native_registry(
-      [&](NativeRegistry& registry) -> Result<bool> { return std::erase_if(registry.document.entries, goes) != 0; });
 }
 
 /// By package; fails when one package has two records.
@@ -43,21 +36,24 @@ Result<std::vector<NativeRegistryEntry>> select_entries(const fs::path& communit
   return entries;
 }
 
-/// The records supersede the same installations anywhere, and in this folder their own packages and `names`.
-void replace_records(std::vector<NativeRegistryEntry>& entries, std::vector<NativeRegistryEntry> records,
-                     const fs::path& community, std::set<std::string> names = {}) {
-  std::set<std::string> ids;
-  for (const auto& record : records) {
+/// As replace_registry_records(); false when nothing changed.
+bool replace_records(std::vector<NativeRegistryEntry>& entries, std::vector<NativeRegistryEntry> records,
+                     const fs::path& community, const std::vector<std::string>& also_removed) {
+  std::set<std::string> ids, names;
+  for (const auto& name : also_removed) names.insert(to_lower(name));
+  for (auto& record : records) {
+    record.target_path = utf8_text(community);
     ids.insert(record.installation_id);
     names.insert(to_lower(record.package_name));
   }
-  std::erase_if(entries, [&, key = target_key(community)](const NativeRegistryEntry& old) {
-    return ids.contains(old.installation_id) || (is_on_target(old, key) && names.contains(to_lower(old.package_name)));
+  const auto old = std::ranges::stable_partition(entries, [&, key = target_key(community)](const auto& entry) {
+    return !ids.contains(entry.installation_id) &&
+           !(is_on_target(entry, key) && names.contains(to_lower(entry.package_name)));
   });
-  for (auto& record : records) {
-    record.target_path = utf8_text(community);
-    entries.push_back(std::move(record));
-  }
+  if (std::ranges::equal(old, records)) return false;
+  entries.erase(old.begin(), old.end());
+  std::ranges::move(records, std::back_inserter(entries));
+  return true;
 }
 
 }  // namespace
@@ -80,34 +76,10 @@ Result<std::vector<NativeRegistryEntry>> list_registry_entries_without_files() {
   return std::move(document.entries);
 }
 
-Result<void> upsert_native_registry_entry(NativeRegistryEntry entry, const fs::path& community) {
+Result<void> replace_registry_records(const fs::path& community, std::vector<NativeRegistryEntry> records,
+                                      const std::vector<std::string>& also_removed) {
   return change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
-    const auto target = canonical_or_given(community);
-    std::erase_if(registry.document.entries, [&, key = target_key(target)](const NativeRegistryEntry& old) {
-      return old.installation_id == entry.installation_id ||
-             (is_on_target(old, key) && ascii_case_insensitive_equals(old.package_name, entry.package_name));
-    });
-    entry.target_path = utf8_text(target);
-    registry.document.entries.push_back(std::move(entry));
-    return true;
-  });
-}
-
-Result<void> upsert_bundle_registry_records(std::vector<NativeRegistryEntry> records, const fs::path& community) {
-  if (records.empty()) return fail("Bundle registry update has no installation records.");
-  return change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
-    replace_records(registry.document.entries, std::move(records), canonical_or_given(community));
-    return true;
-  });
-}
-
-Result<void> replace_bundle_registry_records(const std::vector<std::string>& package_names,
-                                             std::vector<NativeRegistryEntry> records, const fs::path& community) {
-  if (records.empty()) return fail("Bundle registry replacement has no installation records.");
-  TRY(const auto names, validate_bundle_registry_package_names(package_names));
-  return change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
-    replace_records(registry.document.entries, std::move(records), community, names);
-    return true;
+    return replace_records(registry.document.entries, std::move(records), community, also_removed);
   });
 }
 
@@ -116,26 +88,8 @@ Result<void> require_native_registry_room(const NativeRegistryEntry& entry) {
   const auto size = native_registry_revision().value_or(RegistryRevision()).size;
   if (size + 2 * write_record(entry, Layout::indented).size() <= limits::registry) return {};
   TRY(auto document, current_registry());
-  replace_records(document.entries, {entry}, entry.target_path);
+  replace_records(document.entries, {entry}, entry.target_path, {});
   return check_native_registry_size(std::move(document));
-}
-
-Result<void> remove_native_registry_entry(std::string_view package_name, const fs::path& community) {
-  return remove_entries([&, key = target_key(community)](const NativeRegistryEntry& entry) {
-    return is_on_target(entry, key) && ascii_case_insensitive_equals(entry.package_name, package_name);
-  });
-}
-
-Result<void> remove_native_registry_entries_for_packages(const std::vector<std::string>& package_names,
-                                                         const fs::path& community) {
-  std::set<std::string> names;
-  for (const auto& name : package_names) {
-    TRY(validate_package_name(name));
-    names.insert(to_lower(name));
-  }
-  return remove_entries([&, key = target_key(community)](const NativeRegistryEntry& entry) {
-    return is_on_target(entry, key) && names.contains(to_lower(entry.package_name));
-  });
 }
 
 Result<std::vector<NativeRegistryEntry>> capture_bundle_registry_baseline(const std::vector<std::string>& package_names,
@@ -165,11 +119,6 @@ Result<std::set<std::string>> validate_bundle_registry_package_names(const std::
       return fail("Bundle registry operation contains duplicate package names.");
   }
   return names;
-}
-
-void dedupe_sorted_package_names(std::vector<std::string>& package_names) {
-  const auto repeated = std::ranges::unique(package_names, ascii_case_insensitive_equals);
-  package_names.erase(repeated.begin(), repeated.end());
 }
 
 }  // namespace hub

@@ -1,7 +1,7 @@
 #pragma once
 // Registry updates and lookups. One process-wide mutex covers each read and the write that follows it. It is the
-// innermost lock: nothing that runs under it may call back into this file. Folders are stored as canonical paths and
-// compared in lower case.
+// innermost lock: nothing that runs under it may call back into this file. Folders are canonical paths. They and
+// package names are compared in lower case.
 
 #include <functional>
 #include <set>
@@ -16,16 +16,10 @@ Result<void> change_native_registry(const std::function<Result<bool>(NativeRegis
 /// Every record, with `managed_files` and `managed_file_inventory` left empty.
 Result<std::vector<NativeRegistryEntry>> list_registry_entries_without_files();
 
-/// Records one finished installation in place of what it supersedes: the same installation anywhere, and the same
-/// package in this folder.
-Result<void> upsert_native_registry_entry(NativeRegistryEntry entry, const fs::path& community);
-Result<void> upsert_bundle_registry_records(std::vector<NativeRegistryEntry> records, const fs::path& community);
-
-// From here on the folder is the canonical path, as the registry holds it.
-
-Result<void> remove_native_registry_entry(std::string_view package_name, const fs::path& community);
-Result<void> remove_native_registry_entries_for_packages(const std::vector<std::string>& package_names,
-                                                         const fs::path& community);
+/// Puts these records in place of what they supersede: the same installations anywhere, and in this folder their own
+/// packages and `also_removed`. Writes only a change.
+Result<void> replace_registry_records(const fs::path& community, std::vector<NativeRegistryEntry> records,
+                                      const std::vector<std::string>& also_removed = {});
 
 /// What the registry says of these packages, for the journal of an operation that may have to restore it. Packages
 /// without a record are left out.
@@ -35,17 +29,10 @@ Result<std::vector<NativeRegistryEntry>> capture_bundle_registry_baseline(const 
 Result<std::vector<NativeRegistryEntry>> find_registry_entries_for_addon_target(
     std::string_view addon_id, const fs::path& community, const std::vector<std::string>& also_packages = {});
 
-/// As upsert_bundle_registry_records, and removes the records of all other `package_names` in the same write.
-Result<void> replace_bundle_registry_records(const std::vector<std::string>& package_names,
-                                             std::vector<NativeRegistryEntry> records, const fs::path& community);
-
 /// Fails when the registry would exceed its size limit with this record, whose `target_path` is set.
 Result<void> require_native_registry_room(const NativeRegistryEntry& entry);
 
 /// The names in lower case; each must be valid and there only once.
 Result<std::set<std::string>> validate_bundle_registry_package_names(const std::vector<std::string>& package_names);
-
-/// Drops adjacent names that differ only in ASCII case.
-void dedupe_sorted_package_names(std::vector<std::string>& package_names);
 
 }  // namespace hub

@@ -39,41 +39,30 @@ class RegistryUpdates : public testing::Test {
   ScopedVariable variable_{"TALVENA_HUB_REGISTRY_DIR", (folder_ / "Registry").c_str()};
 };
 
-TEST_F(RegistryUpdates, RecordAnInstallationInPlaceOfTheFormerOne) {
-  ASSERT_TRUE(upsert_native_registry_entry(installation("1", "Ähre"), folder_ / "way"));
-  ASSERT_TRUE(upsert_native_registry_entry(installation("2", "demo"), folder_ / "gone"));
-  ASSERT_TRUE(upsert_native_registry_entry(installation("3", "demo"), community_));
-  EXPECT_EQ(records(), "3 demo@Community, 1 Ähre@Community, 2 demo@gone, ");
-  ASSERT_TRUE(upsert_native_registry_entry(installation("4", "DEMO"), community_));
-  ASSERT_TRUE(upsert_native_registry_entry(installation("2", "other"), community_));
-  EXPECT_EQ(records(), "4 DEMO@Community, 2 other@Community, 1 Ähre@Community, ");
-  ASSERT_TRUE(upsert_native_registry_entry(installation("5", "äHRE"), community_));
-  EXPECT_EQ(records(), "4 DEMO@Community, 2 other@Community, 1 Ähre@Community, 5 äHRE@Community, ");
+TEST_F(RegistryUpdates, ReplaceWhatTheRecordsSupersede) {
+  const auto elsewhere = folder_ / "elsewhere";
+  const auto replace = [&](const fs::path& community, std::vector<NativeRegistryEntry> added,
+                           const std::vector<std::string>& removed = {}) {
+    EXPECT_TRUE(replace_registry_records(community, std::move(added), removed));
+    return records();
+  };
+  ASSERT_EQ(replace(elsewhere, {installation("1", "demo"), installation("2", "moved")}),
+            "1 demo@elsewhere, 2 moved@elsewhere, ");
+  ASSERT_EQ(replace(community_, {installation("3", "demo"), installation("4", "Ähre"), installation("5", "old")}),
+            "3 demo@Community, 5 old@Community, 4 Ähre@Community, 1 demo@elsewhere, 2 moved@elsewhere, ");
+  EXPECT_EQ(replace(community_, {installation("6", "DEMO"), installation("2", "moved"), installation("7", "äHRE")},
+                    {"OLD", "absent"}),
+            "6 DEMO@Community, 2 moved@Community, 7 äHRE@Community, 1 demo@elsewhere, ");
+  EXPECT_EQ(replace(community_, {}, {"demo", "ÄHRE"}), "2 moved@Community, 1 demo@elsewhere, ");
 
-  ASSERT_TRUE(upsert_bundle_registry_records({installation("6", "ÄHRE"), installation("2", "new")}, community_));
-  EXPECT_EQ(records(), "4 DEMO@Community, 2 new@Community, 6 ÄHRE@Community, ");
-  EXPECT_EQ(upsert_bundle_registry_records({}, community_).error().message,
-            "Bundle registry update has no installation records.");
-}
-
-TEST_F(RegistryUpdates, RemoveOnlyFromTheNamedFolder) {
-  ASSERT_TRUE(upsert_bundle_registry_records({installation("1", "a"), installation("2", "b"), installation("3", "Ö")},
-                                             community_));
-  ASSERT_TRUE(upsert_native_registry_entry(installation("4", "a"), folder_ / "gone"));
   const auto before = inspect(folder_ / "Registry" / "installed.json")->modified;
-  ASSERT_TRUE(remove_native_registry_entry("a", folder_ / "way"));
-  ASSERT_TRUE(remove_native_registry_entries_for_packages({}, community_));
-  EXPECT_EQ(remove_native_registry_entries_for_packages({"a", ".."}, community_).error().message,
-            "Invalid package name.");
+  replace(community_, {installation("2", "moved")}, {"absent"});
   EXPECT_EQ(inspect(folder_ / "Registry" / "installed.json")->modified, before);
-  ASSERT_TRUE(remove_native_registry_entry("A", community_));
-  ASSERT_TRUE(remove_native_registry_entries_for_packages({"ö"}, community_));
-  EXPECT_EQ(records(), "2 b@Community, 4 a@gone, ");
 }
 
 TEST_F(RegistryUpdates, ReturnTheRecordsBeforeAnOperation) {
-  ASSERT_TRUE(upsert_bundle_registry_records(
-      {installation("1", "b", "Addon"), installation("2", "A"), installation("3", "c", "other")}, community_));
+  ASSERT_TRUE(replace_registry_records(
+      community_, {installation("1", "b", "Addon"), installation("2", "A"), installation("3", "c", "other")}));
   const auto baseline = capture_bundle_registry_baseline({"B", "a", "absent"}, community_);
   ASSERT_TRUE(baseline);
   ASSERT_EQ(baseline->size(), 2u);
@@ -86,7 +75,7 @@ TEST_F(RegistryUpdates, ReturnTheRecordsBeforeAnOperation) {
            {{"a/b"}, "Invalid package name."}})
     EXPECT_EQ(capture_bundle_registry_baseline(names, community_).error().message, failure);
 
-  ASSERT_TRUE(upsert_bundle_registry_records({installation("4", "d"), installation("5", "D")}, community_));
+  ASSERT_TRUE(replace_registry_records(community_, {installation("4", "d"), installation("5", "D")}));
   EXPECT_EQ(capture_bundle_registry_baseline({"d"}, community_).error().message,
             "Native install registry contains duplicate entries for this bundle.");
   EXPECT_EQ(find_registry_entries_for_addon_target("addon", community_).error().message,
@@ -95,15 +84,9 @@ TEST_F(RegistryUpdates, ReturnTheRecordsBeforeAnOperation) {
 
 TEST_F(RegistryUpdates, LoseNothingWhenManyThreadsRecord) {
   ASSERT_TRUE(on_all_cores(20, [&](std::size_t i) {
-    return upsert_native_registry_entry(installation(std::to_string(i), "package" + std::to_string(i)), community_);
+    return replace_registry_records(community_, {installation(std::to_string(i), "package" + std::to_string(i))});
   }));
   EXPECT_EQ(read_native_registry()->document.entries.size(), 20u);
-}
-
-TEST(PackageNames, AdjacentDuplicatesAreDropped) {
-  std::vector<std::string> names{"a", "A", "b", "a"};
-  dedupe_sorted_package_names(names);
-  EXPECT_EQ(names, (std::vector<std::string>{"a", "b", "a"}));
 }
 
 }  // namespace

@@ -90,8 +90,7 @@ Result<void> restore_records(const fs::path& community, const ReviewerBaselines&
   std::vector<NativeRegistryEntry> records;
   for (const auto& baseline : baselines)
     if (baseline.registry_entry) records.push_back(*baseline.registry_entry);
-  return records.empty() ? remove_native_registry_entries_for_packages(names_of(baselines), community)
-                         : replace_bundle_registry_records(names_of(baselines), std::move(records), community);
+  return replace_registry_records(community, std::move(records), names_of(baselines));
 }
 
 bool same_registry_baseline(const NativeRegistryEntry* found, const std::optional<NativeRegistryEntry>& recorded) {
@@ -107,8 +106,8 @@ bool same_registry_baseline(const NativeRegistryEntry* found, const std::optiona
 
 const NativeRegistryEntry* find_registry_entry_for_package(const std::vector<NativeRegistryEntry>& entries,
                                                            std::string_view package_name) {
-  const auto found = std::ranges::find_if(
-      entries, [&](const auto& entry) { return ascii_case_insensitive_equals(entry.package_name, package_name); });
+  const auto found = std::ranges::find(entries, to_lower(package_name),
+                                       [](const auto& entry) { return to_lower(entry.package_name); });
   return found == entries.end() ? nullptr : &*found;
 }
 

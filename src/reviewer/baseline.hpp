@@ -2,14 +2,14 @@
 // Keeps packages as they stand, with their registry records and manuals, and puts them back. Callers hold the
 // candidate's lock and have made sure that the simulator is closed.
 
+#include "bundles/bundle_operation.hpp"
 #include "candidates/candidate_state.hpp"
-#include "install/bundle_operation.hpp"
 
 namespace hub {
 
 using ReviewerBaselines = std::vector<ReviewerPackageBaseline>;
 
-/// ASCII letter case is ignored, as the registry does. nullptr when there is none.
+/// Letter case is ignored, as the registry does. nullptr when there is none.
 const NativeRegistryEntry* find_registry_entry_for_package(const std::vector<NativeRegistryEntry>& entries,
                                                            std::string_view package_name);
 

@@ -90,7 +90,7 @@ void note_installation(ReviewerCandidateTestState& state, const InstalledCandida
 Result<void> register_candidate(ReviewerCandidateTestState& state, std::vector<NativeRegistryEntry> entries,
                                 std::string_view observation_checkpoint) {
   TRY(require_simulator_closed(state.target_simulator_id));
-  TRY(upsert_bundle_registry_records(std::move(entries), state.target_path));
+  TRY(replace_registry_records(state.target_path, std::move(entries)));
   state.started_at = now_rfc3339();
   TRY(record_reviewer_checkpoint(state, observation_checkpoint));
   TRY(reset_simulator_process_evidence(state));

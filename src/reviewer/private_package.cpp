@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "base/manifest_members.hpp"
+#include "bundles/bundle_operation.hpp"
 #include "downloads/cache_folders.hpp"
 #include "downloads/package_cache.hpp"
 #include "downloads/package_download.hpp"
-#include "install/bundle_operation.hpp"
 #include "packages/canonical_manifest.hpp"
 #include "platform/user_folders.hpp"
 

@@ -60,7 +60,7 @@ Result<void> remove_remaining_records(const ReviewerCandidateTestState& state) {
   for (const auto& entry : records)
     if (entry.addon_id != state.addon_id || !is_one_of(entry.installation_id, ids)) return protected_state_mismatch();
   if (records.empty()) return {};
-  TRY(remove_native_registry_entries_for_packages(candidate_package_names(state), state.target_path));
+  TRY(replace_registry_records(state.target_path, {}, candidate_package_names(state)));
   ignore(remove_unreferenced_documentation(), "what stays is removed another time");
   return {};
 }

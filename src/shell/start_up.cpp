@@ -1,7 +1,7 @@
 #include "shell/start_up.hpp"
 
+#include "bundles/bundle_recovery.hpp"
 #include "downloads/maintenance.hpp"
-#include "library/bundle_recovery.hpp"
 #include "operations/package_recovery.hpp"
 #include "packages/documentation.hpp"
 #include "packages/documentation_install.hpp"

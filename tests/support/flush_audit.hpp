@@ -14,7 +14,7 @@
 
 #include <gtest/gtest.h>
 
-#include "library/bundle_journal.hpp"
+#include "bundles/bundle_journal.hpp"
 
 namespace hub {
 

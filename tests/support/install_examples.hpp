@@ -84,17 +84,14 @@ struct CachedExample {
                .target_simulator_id = "msfs-2024"};
   }
 
-  /// Installs and registers it. The application hears the progress events, on the install's own threads.
+  /// The application hears the progress events, on the install's own threads.
   Result<void> install(const fs::path& community, const Application* application = nullptr) const {
     auto sent = request;
     sent.target_path = community;
     InstallProgressReporter reporter(application, "install-" + request.version, request.addon_id, request.package_name);
-    if (request.format_version != "tvpkg-1") {
-      TRY(install_bundle_packages(sent, "msfs-2024-community", reporter, authorization));
-      return {};
-    }
-    TRY(auto entry, install_single_package(sent, reporter, authorization));
-    return upsert_native_registry_entry(std::move(entry), community);
+    if (request.format_version == "tvpkg-1") TRY(install_single_package(sent, reporter, authorization));
+    else TRY(install_bundle_packages(sent, "msfs-2024-community", reporter, authorization));
+    return {};
   }
 
   InstallAddonRequest request;

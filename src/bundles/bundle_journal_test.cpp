@@ -1,4 +1,4 @@
-#include "library/bundle_journal.hpp"
+#include "bundles/bundle_journal.hpp"
 
 #include <gmock/gmock.h>
 

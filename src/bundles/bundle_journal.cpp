@@ -1,4 +1,4 @@
-#include "library/bundle_journal.hpp"
+#include "bundles/bundle_journal.hpp"
 
 #include <algorithm>
 #include <set>
@@ -71,24 +71,14 @@ std::vector<std::string> package_names(const std::vector<BundleOperationEntry>& 
 
 Result<void> write_bundle_operation_journal(const fs::path& bundle_folder, BundleOperationJournal& journal) {
   journal.updated_at = now_rfc3339();
-  if (!journal.registry_baseline) journal.baseline_text.clear();
-  else if (journal.baseline_text.empty()) {
-    journal.baseline_text = ",\n  \"registryBaseline\": ";
-    record::Type<std::vector<NativeRegistryEntry>>::write(journal.baseline_text, *journal.registry_baseline,
-                                                          Layout::indented, 1);
-  }
-  const auto rest = write_record(journal, Layout::indented, "registryBaseline");
-  const auto place = rest.rfind(",\n  \"updatedAt\"");
-  return write_state_file(
-      bundle_folder / bundle_journal_name,
-      {std::string_view(rest).substr(0, place), journal.baseline_text, std::string_view(rest).substr(place)},
-      limits::bundle_journal,
-      {.too_large = "The bundle journal exceeds the native size limit.",
-       .folder = "Unable to create bundle journal folder: ",
-       .create = "Unable to create bundle journal: ",
-       .write = "Unable to write bundle journal: ",
-       .flush = "Unable to flush bundle journal: ",
-       .publish = "Unable to publish bundle journal: "});
+  return write_state_file(bundle_folder / bundle_journal_name, {write_record(journal, Layout::indented)},
+                          limits::bundle_journal,
+                          {.too_large = "The bundle journal exceeds the native size limit.",
+                           .folder = "Unable to create bundle journal folder: ",
+                           .create = "Unable to create bundle journal: ",
+                           .write = "Unable to write bundle journal: ",
+                           .flush = "Unable to flush bundle journal: ",
+                           .publish = "Unable to publish bundle journal: "});
 }
 
 Result<void> clear_bundle_operation_journal(const fs::path& bundle_folder) {

@@ -5,7 +5,7 @@
 // `community` is a canonical path everywhere. Callers of the single steps hold the locks of the bundle and of all its
 // packages.
 
-#include "library/bundle_journal.hpp"
+#include "bundles/bundle_journal.hpp"
 #include "simulators/community_targets.hpp"
 
 namespace hub {
@@ -15,15 +15,10 @@ Result<void> recover_bundles_at_startup(const std::vector<CommunityTarget>& targ
 /// Takes the locks itself, and fails when an operation holds one.
 Result<void> recover_interrupted_bundle_operations(const std::vector<CommunityTarget>& targets);
 
-/// Does nothing without a journal.
+/// Does nothing without a journal. Also undoes an operation whose step failed.
 Result<void> recover_bundle_operation(const fs::path& community, const fs::path& bundle_folder);
 
-// The steps of undoing, also for an operation that failed and undoes itself.
-
-Result<void> roll_back_bundle_packages(const fs::path& community, const BundleOperationJournal& journal);
-Result<void> restore_bundle_uninstall_backup(const fs::path& community,
-                                             const std::vector<BundleOperationEntry>& entries);
-/// As they were before the operation.
-Result<void> restore_bundle_registry_records(const fs::path& community, const BundleOperationJournal& journal);
+/// Deletes what a committed operation moved aside.
+Result<void> remove_bundle_leftovers(const fs::path& community, const BundleOperationJournal& journal);
 
 }  // namespace hub

@@ -1,4 +1,4 @@
-#include "library/bundle_recovery.hpp"
+#include "bundles/bundle_recovery.hpp"
 
 #include <gmock/gmock.h>
 
@@ -70,7 +70,7 @@ void prepare(const fs::path& data) {
     ASSERT_TRUE(write_package(folders.back(), name, "1", "earlier", old_names));
     put_file(folders.back() / "user/notes.txt", "of " + name);
   }
-  ASSERT_TRUE(upsert_bundle_registry_records(records_of(place.community, old_names, folders).value(), place.community));
+  ASSERT_TRUE(replace_registry_records(place.community, records_of(place.community, old_names, folders).value()));
 }
 
 Result<void> recover(const fs::path& data) {

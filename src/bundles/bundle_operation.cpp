@@ -1,18 +1,17 @@
-#include "install/bundle_operation.hpp"
+#include "bundles/bundle_operation.hpp"
 
 #include <algorithm>
 
-#include "install/package_folders.hpp"
-#include "library/bundle_recovery.hpp"
-#include "operations/quarantine_folder.hpp"
+#include "bundles/bundle_recovery.hpp"
+#include "operations/package_recovery.hpp"
 #include "packages/documentation.hpp"
-#include "registry/registry_updates.hpp"
 
 namespace hub {
 
 std::vector<std::string> sorted_package_names(std::vector<std::string> names) {
   std::ranges::stable_sort(names, {}, to_lower);
-  dedupe_sorted_package_names(names);
+  const auto repeated = std::ranges::unique(names, {}, to_lower);
+  names.erase(repeated.begin(), repeated.end());
   return names;
 }
 
@@ -49,7 +48,7 @@ Result<void> BundleOperation::commit(const std::function<Result<void>()>& change
   TRY(reach(journal_stage::prepared));
   auto committed = change();
   if (committed) committed = reach(journal_stage::committed);
-  const auto ended = committed ? finish() : roll_back();
+  const auto ended = committed ? finish() : recover_bundle_operation(community, folder_);
   // While a rollback is pending, the registry may not name the manuals of the version that returns.
   if (committed || ended) ignore(remove_unreferenced_documentation(), "what stays is removed another time");
   if (committed) return ended;
@@ -59,18 +58,8 @@ Result<void> BundleOperation::commit(const std::function<Result<void>()>& change
                       : fail("{} Bundle uninstall rollback also failed: {}", cause, second);
 }
 
-Result<void> BundleOperation::roll_back() const {
-  TRY(is_install() ? roll_back_bundle_packages(community, journal)
-                   : restore_bundle_uninstall_backup(community, journal.entries));
-  TRY(restore_bundle_registry_records(community, journal));
-  return clear_bundle_operation_journal(folder_);
-}
-
 Result<void> BundleOperation::finish() const {
-  std::vector<fs::path> backups;
-  for (const auto& entry : journal.entries)
-    if (const auto name = is_install() ? entry.backup_name : entry.staging_name) backups.push_back(community / *name);
-  TRY(dispose_of_backups(community, backups));
+  TRY(remove_bundle_leftovers(community, journal));
   return clear_bundle_operation_journal(folder_);
 }
 

@@ -1,4 +1,4 @@
-#include "library/bundle_recovery.hpp"
+#include "bundles/bundle_recovery.hpp"
 
 #include <algorithm>
 #include <ranges>
@@ -121,49 +121,47 @@ Result<std::vector<NativeRegistryEntry>> read_recovered_bundle_install_manifests
   return entries;
 }
 
-/// The records of these packages in this folder become the given ones.
-Result<void> apply_bundle_registry_baseline(const std::vector<std::string>& names, const fs::path& community,
-                                            std::vector<NativeRegistryEntry> entries) {
-  TRY(const auto keys, validate_bundle_registry_package_names(names));
-  const auto target = to_lower(utf8_text(community));
-  auto expected = keys;
-  for (const auto& entry : entries) {
-    TRY(validate_package_name(entry.package_name));
-    if (to_lower(entry.target_path) != target || !expected.erase(to_lower(entry.package_name)))
-      return fail("Bundle registry baseline does not match its recovery target.");
+Result<void> roll_back_packages(const fs::path& community, const BundleOperationJournal& journal) {
+  for (const auto& entry : journal.entries | std::views::reverse) {
+    TRY(const auto folders, folders_of(community, entry, installing_prefix));
+    if (entry.retired) TRY(roll_back_retired_package(community, folders));
+    else
+      TRY(roll_back_package(community, folders, entry.package_name, /*is_new=*/!entry.backup_name,
+                            journal.operation_id));
+    TRY(remove_community_subdirectory(community, folders.staging, "Unable to clear bundle staging: "));
   }
-  return change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
-    auto& all = registry.document.entries;
-    const auto old = std::ranges::stable_partition(all, [&](const NativeRegistryEntry& entry) {
-      return !keys.contains(to_lower(entry.package_name)) || to_lower(entry.target_path) != target;
-    });
-    if (std::ranges::equal(old, entries)) return false;  // avoids a needless write, which would fail on a full disk
-    all.erase(old.begin(), old.end());
-    std::ranges::move(entries, std::back_inserter(all));
-    return true;
-  });
-}
-
-Result<void> rebuild_registry_records(const fs::path& community, const std::vector<BundleOperationEntry>& entries) {
-  const auto names = package_names(entries);
-  TRY(auto records, read_recovered_bundle_install_manifests(names, community));
-  return apply_bundle_registry_baseline(names, community, std::move(records));
-}
-
-/// The operation has taken effect, so only a folder that cannot be inspected is a failure.
-Result<void> finish_committed_bundle(const fs::path& community, const BundleOperationJournal& journal) {
-  const bool install = journal.operation_kind == journal_kind::install;
-  std::vector<fs::path> leftovers;
-  for (const auto& entry : journal.entries) {
-    TRY(const auto folders, folders_of(community, entry, install ? installing_prefix : uninstall_prefix));
-    if (folders.backup) leftovers.push_back(*folders.backup);
-    leftovers.push_back(folders.staging);
-  }
-  TRY(dispose_of_backups(community, leftovers));
-  ignore(install ? rebuild_registry_records(community, journal.entries)
-                 : remove_native_registry_entries_for_packages(package_names(journal.entries), community),
-         "the next listing corrects the registry");
   return {};
+}
+
+Result<void> restore_uninstalled_packages(const fs::path& community, const BundleOperationJournal& journal) {
+  for (const auto& entry : journal.entries | std::views::reverse) {
+    TRY(const auto folders, folders_of(community, entry, uninstall_prefix));
+    TRY(const bool moved, has_community_subdirectory(community, folders.staging));
+    if (!moved) continue;
+    TRY(clear_place(community, folders.package, folders.staging, "Unable to remove partial bundle uninstall output: "));
+    TRY(move_no_replace(folders.staging, folders.package).or_say("Unable to restore bundle uninstall backup: "));
+  }
+  return {};
+}
+
+/// From what stands in the packages' places.
+Result<void> rebuild_registry_records(const fs::path& community, const std::vector<std::string>& names) {
+  TRY(auto records, read_recovered_bundle_install_manifests(names, community));
+  return replace_registry_records(community, std::move(records), names);
+}
+
+Result<void> finish_committed_bundle(const fs::path& community, const BundleOperationJournal& journal) {
+  TRY(remove_bundle_leftovers(community, journal));
+  ignore(rebuild_registry_records(community, package_names(journal.entries)), "the next listing corrects the registry");
+  return {};
+}
+
+Result<void> roll_back_bundle(const fs::path& community, const BundleOperationJournal& journal) {
+  TRY(journal.operation_kind == journal_kind::install ? roll_back_packages(community, journal)
+                                                      : restore_uninstalled_packages(community, journal));
+  const auto names = package_names(journal.entries);
+  return journal.registry_baseline ? replace_registry_records(community, *journal.registry_baseline, names)
+                                   : rebuild_registry_records(community, names);
 }
 
 Result<void> recover_locked_bundle(const fs::path& community, const fs::path& bundle_folder) {
@@ -237,43 +235,21 @@ Result<void> recover_interrupted_bundle_operations(const std::vector<CommunityTa
 Result<void> recover_bundle_operation(const fs::path& community, const fs::path& bundle_folder) {
   TRY(const auto journal, read_bundle_operation_journal(bundle_folder));
   if (!journal) return {};
-  if (journal->stage == journal_stage::committed) {
-    TRY(finish_committed_bundle(community, *journal));
-  } else {
-    if (journal->operation_kind == journal_kind::install) TRY(roll_back_bundle_packages(community, *journal));
-    else TRY(restore_bundle_uninstall_backup(community, journal->entries));
-    TRY(restore_bundle_registry_records(community, *journal));
-  }
+  TRY(journal->stage == journal_stage::committed ? finish_committed_bundle(community, *journal)
+                                                 : roll_back_bundle(community, *journal));
   return clear_bundle_operation_journal(bundle_folder);
 }
 
-Result<void> roll_back_bundle_packages(const fs::path& community, const BundleOperationJournal& journal) {
-  for (const auto& entry : journal.entries | std::views::reverse) {
-    TRY(const auto folders, folders_of(community, entry, installing_prefix));
-    if (entry.retired) TRY(roll_back_retired_package(community, folders));
-    else
-      TRY(roll_back_package(community, folders, entry.package_name, /*is_new=*/!entry.backup_name,
-                            journal.operation_id));
-    TRY(remove_community_subdirectory(community, folders.staging, "Unable to clear bundle staging: "));
+/// The operation has taken effect, so only a folder that cannot be inspected is a failure.
+Result<void> remove_bundle_leftovers(const fs::path& community, const BundleOperationJournal& journal) {
+  const bool install = journal.operation_kind == journal_kind::install;
+  std::vector<fs::path> leftovers;
+  for (const auto& entry : journal.entries) {
+    TRY(const auto folders, folders_of(community, entry, install ? installing_prefix : uninstall_prefix));
+    if (folders.backup) leftovers.push_back(*folders.backup);
+    leftovers.push_back(folders.staging);
   }
-  return {};
-}
-
-Result<void> restore_bundle_uninstall_backup(const fs::path& community,
-                                             const std::vector<BundleOperationEntry>& entries) {
-  for (const auto& entry : entries | std::views::reverse) {
-    TRY(const auto folders, folders_of(community, entry, uninstall_prefix));
-    TRY(const bool moved, has_community_subdirectory(community, folders.staging));
-    if (!moved) continue;
-    TRY(clear_place(community, folders.package, folders.staging, "Unable to remove partial bundle uninstall output: "));
-    TRY(move_no_replace(folders.staging, folders.package).or_say("Unable to restore bundle uninstall backup: "));
-  }
-  return {};
-}
-
-Result<void> restore_bundle_registry_records(const fs::path& community, const BundleOperationJournal& journal) {
-  if (!journal.registry_baseline) return rebuild_registry_records(community, journal.entries);
-  return apply_bundle_registry_baseline(package_names(journal.entries), community, *journal.registry_baseline);
+  return dispose_of_backups(community, leftovers);
 }
 
 }  // namespace hub

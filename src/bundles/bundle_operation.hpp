@@ -1,15 +1,15 @@
 #pragma once
-// What the install and the uninstall of a bundle share: the locks, the recovery under them, and the two ways in which a
-// journalled change ends.
+// What the install and the uninstall of a bundle share: the locks, the recovery under them, and the end of a journalled
+// change.
 
 #include <functional>
 
-#include "library/bundle_journal.hpp"
+#include "bundles/bundle_journal.hpp"
 #include "operations/operation_lock.hpp"
 
 namespace hub {
 
-/// Ordered by lower-cased name, without names that differ in ASCII letter case alone.
+/// Ordered by lower-cased name, without names that differ in letter case alone.
 std::vector<std::string> sorted_package_names(std::vector<std::string> names);
 
 class BundleOperation {
@@ -38,7 +38,6 @@ class BundleOperation {
       : community(std::move(target)), folder_(std::move(folder)), lock_(std::move(lock)) {}
 
   bool is_install() const { return journal.operation_kind == journal_kind::install; }
-  Result<void> roll_back() const;
   Result<void> finish() const;
 
   fs::path folder_;

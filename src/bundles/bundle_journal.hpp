@@ -13,8 +13,8 @@ struct BundleOperationEntry {
   std::string package_name;
   std::string staging_name;  // install: the folder with the new content; uninstall: where the package goes
   std::optional<std::string> backup_name;  // install: where the previous folder goes, when there is one
-  bool deployed = false;
-  bool retired = false;  // install: the package is no longer part of the add-on
+  bool deployed = false;                   // unused, but earlier versions refuse a journal without it
+  bool retired = false;                    // install: the package is no longer part of the add-on
 
   static constexpr RecordRules rules{.closed = true, .may_be_missing = {"retired"}};
 };
@@ -29,9 +29,6 @@ struct BundleOperationJournal {
   std::vector<BundleOperationEntry> entries;
   std::optional<std::vector<NativeRegistryEntry>> registry_baseline;  // the records before the operation
   std::string updated_at;
-
-  /// The serialised baseline, cached: it may be as large as the registry, and is written again at every stage.
-  std::string baseline_text;
 
   static constexpr RecordRules rules{.closed = true, .left_out = {"registry_baseline"}};
 };
