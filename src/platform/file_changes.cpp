@@ -15,6 +15,21 @@ namespace hub {
 
 using namespace file_calls;
 
+Result<Descriptor> file_calls::open_below(int folder, const std::string& path, int flags, mode_t mode,
+                                          bool crosses_mounts) {
+  TRY(system_path(path));
+  open_how how{};
+  how.flags = static_cast<std::uint64_t>(flags | O_NOFOLLOW | O_CLOEXEC);
+  how.mode = mode;
+  how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS | (crosses_mounts ? 0 : RESOLVE_NO_XDEV);
+  TRY(const int number, uninterrupted([&] {
+        const auto opened = static_cast<int>(syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how));
+        if (opened >= 0 || (errno != ENOSYS && errno != EPERM)) return opened;
+        return openat(folder, path.c_str(), static_cast<int>(how.flags), mode);  // some containers forbid that call
+      }));
+  return Descriptor(number);
+}
+
 namespace {
 
 constexpr mode_t own_folder = 0700, own_file = 0600;
@@ -39,27 +54,17 @@ Result<void> announce(std::string_view what, int descriptor) {
   return announce(what, fs::read_symlink(descriptor_path(descriptor), unknown));
 }
 
-/// With openat2() the kernel refuses a path that leaves the folder or meets a symlink or a mount point, even one put
-/// there meanwhile.
-Result<Descriptor> open_below(int folder, const std::string& path, int flags, mode_t mode = 0) {
-  TRY(system_path(path));
-  open_how how{};
-  how.flags = static_cast<std::uint64_t>(flags | O_NOFOLLOW | O_CLOEXEC);
-  how.mode = mode;
-  how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS | RESOLVE_NO_XDEV;
-  TRY(const int number, uninterrupted([&] {
-        const auto opened = static_cast<int>(syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how));
-        if (opened >= 0 || (errno != ENOSYS && errno != EPERM)) return opened;
-        return openat(folder, path.c_str(), static_cast<int>(how.flags), mode);  // some containers forbid that call
-      }));
+Result<Descriptor> open_folder(const fs::path& folder, int flags) {
+  TRY(const auto at, locate_without_links(folder));
+  TRY(const int number, uninterrupted([&] { return openat(at.folder(), at.name(), flags | O_DIRECTORY | O_CLOEXEC); }));
   return Descriptor(number);
 }
 
 /// Some file systems cannot fsync a directory. A real I/O error shows again at the next fsync of a file, and the rename
 /// has happened either way.
 void flush_folder(const fs::path& folder) {
-  const Descriptor opened(::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (opened >= 0 && ::fsync(opened) == 0) report("flush folder", folder);
+  const auto opened = open_folder(folder.empty() ? "." : folder, O_RDONLY);
+  if (opened && ::fsync(*opened) == 0) report("flush folder", folder);
 }
 
 Result<void> remove_one(int parent, const char* name, const fs::path& path, int flags) {
@@ -114,7 +119,7 @@ Result<void> remove_files(int root, const TreeContent& tree, const fs::path& pat
 class WritableFolder {
  public:
   explicit WritableFolder(const fs::path& folder)
-      : folder_(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)) {
+      : folder_(open_folder(folder, O_RDONLY | O_NOFOLLOW).value_or(Descriptor())) {
     const auto found = descriptor_status(folder_);
     if (found && !(found->st_mode & S_IWUSR) && fchmod(folder_, found->st_mode | S_IWUSR) == 0) mode_ = found->st_mode;
   }
@@ -127,24 +132,25 @@ class WritableFolder {
   std::optional<mode_t> mode_;
 };
 
-Result<void> rename_no_replace(const fs::path& from, const fs::path& to) {
-  TRY(const auto* const old_name, system_path(from));
-  TRY(const auto* const new_name, system_path(to));
-  if (renameat2(AT_FDCWD, old_name, AT_FDCWD, new_name, RENAME_NOREPLACE) == 0) return {};
+Result<void> rename_no_replace(const Location& from, const Location& to) {
+  if (renameat2(from.folder(), from.name(), to.folder(), to.name(), RENAME_NOREPLACE) == 0) return {};
   if (errno != EINVAL && errno != ENOSYS) return system_failure();
   // This file system does not support RENAME_NOREPLACE.
-  TRY(const auto taken, inspect_if_present(to));
-  if (taken) return system_failure(EEXIST);
-  return checked(::rename(old_name, new_name));
+  struct stat taken;
+  if (fstatat(to.folder(), to.name(), &taken, AT_SYMLINK_NOFOLLOW) == 0) return system_failure(EEXIST);
+  if (errno != ENOENT) return system_failure();
+  return checked(renameat(from.folder(), from.name(), to.folder(), to.name()));
 }
 
 /// After EACCES, tries again with the `involved` folders made writable.
 Result<void> move_entry(const fs::path& from, const fs::path& to, const std::vector<fs::path>& involved) {
+  TRY(const auto source, locate_without_links(from));
+  TRY(const auto target, locate_without_links(to));
   report("move from", from);
   TRY(announce("move", to));
-  if (auto moved = rename_no_replace(from, to); moved || moved.error().system_code != EACCES) return moved;
+  if (auto moved = rename_no_replace(source, target); moved || moved.error().system_code != EACCES) return moved;
   const std::list<WritableFolder> writable(involved.begin(), involved.end());
-  return rename_no_replace(from, to);
+  return rename_no_replace(source, target);
 }
 
 Result<void> copy_content(int from, int to) {
@@ -192,7 +198,7 @@ Result<void> copy_into(const FileReader& source, int to) {
 }  // namespace
 
 Result<FileWriter> FileWriter::open(const fs::path& file, Opening how) {
-  TRY(const auto* const name, system_path(file));
+  TRY(const auto at, locate_without_links(file));
   TRY(announce("create", file));
   const int special = how == Opening::create_new ? O_EXCL
                       : how == Opening::replace  ? O_TRUNC
@@ -201,7 +207,7 @@ Result<FileWriter> FileWriter::open(const fs::path& file, Opening how) {
   // Some network file systems grant a shared lock only on a descriptor that is open for reading.
   const int access = how == Opening::keep ? O_RDWR : O_WRONLY;
   const int flags = access | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | special;
-  TRY(const int number, uninterrupted([&] { return ::open(name, flags, own_file); }));
+  TRY(const int number, uninterrupted([&] { return openat(at.folder(), at.name(), flags, own_file); }));
   FileWriter writer{Descriptor(number)};
   if (how != Opening::create_new) TRY(require_regular(number));
   return writer;
@@ -248,9 +254,8 @@ Result<void> FileWriter::close() {
 Result<EntryStatus> FileWriter::status() const { return status_of(descriptor_); }
 
 Result<OpenFolder> OpenFolder::open(const fs::path& folder) {
-  TRY(const auto* const name, system_path(folder));
-  TRY(const int number, uninterrupted([&] { return ::open(name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC); }));
-  return OpenFolder(folder, Descriptor(number));
+  TRY(auto opened, open_folder(folder, O_PATH | O_NOFOLLOW));
+  return OpenFolder(folder, std::move(opened));
 }
 
 fs::path FileReader::path() const { return descriptor_path(descriptor_); }
@@ -272,9 +277,9 @@ Result<FileWriter> OpenFolder::create_file(const std::string& path) const {
 }
 
 Result<void> create_folder(const fs::path& folder) {
-  TRY(const auto* const name, system_path(folder));
+  TRY(const auto at, locate_without_links(folder));
   TRY(announce("create folder", folder));
-  return checked(mkdir(name, own_folder));
+  return checked(mkdirat(at.folder(), at.name(), own_folder));
 }
 
 Result<void> create_folders(const fs::path& folder) {
@@ -286,9 +291,9 @@ Result<void> create_folders(const fs::path& folder) {
 }
 
 Result<void> remove_file(const fs::path& file) {
-  TRY(const auto* const name, system_path(file));
+  TRY(const auto at, locate_without_links(file));
   TRY(announce("remove", file));
-  return checked(unlink(name));
+  return checked(unlinkat(at.folder(), at.name(), 0));
 }
 
 Result<void> remove_file_if_present(const fs::path& file) {
@@ -297,27 +302,26 @@ Result<void> remove_file_if_present(const fs::path& file) {
 }
 
 Result<void> remove_empty_folder(const fs::path& folder) {
-  TRY(const auto* const name, system_path(folder));
+  TRY(const auto at, locate_without_links(folder));
   TRY(announce("remove", folder));
-  return checked(rmdir(name));
+  return checked(unlinkat(at.folder(), at.name(), AT_REMOVEDIR));
 }
 
 Result<void> remove_tree(const fs::path& folder) {
-  TRY(const auto* const name, system_path(folder));
   const auto status = inspect(folder);
   if (!status && is_not_found(status.error())) return {};
   TRY(status);
-  if (status->kind != EntryKind::folder) return remove_one(AT_FDCWD, name, folder, 0);
+  TRY(const auto at, locate_without_links(folder));
+  if (status->kind != EntryKind::folder) return remove_one(at.folder(), at.name(), folder, 0);
   {
-    const Descriptor root(::open(name, O_PATH | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
-    if (root < 0) return system_failure();
+    TRY(const auto root, open_folder(folder, O_PATH | O_NOFOLLOW));
     unlock_folder(root);
     TRY(const auto tree, list_tree(root));
     TRY(remove_files(root, tree, folder));
     for (std::size_t i = tree.folders.size(); --i > 0;)
       TRY(remove_one(root, tree.folders[i].c_str(), folder / tree.folders[i], AT_REMOVEDIR));
   }
-  TRY(remove_one(AT_FDCWD, name, folder, AT_REMOVEDIR));
+  TRY(remove_one(at.folder(), at.name(), folder, AT_REMOVEDIR));
   flush_folder(folder.parent_path());
   return {};
 }
@@ -334,17 +338,18 @@ Result<void> move_no_replace(const fs::path& from, const fs::path& to) {
 }
 
 Result<void> replace_file_write_through(const fs::path& from, const fs::path& to) {
-  TRY(const auto* const old_name, system_path(from));
-  TRY(const auto* const new_name, system_path(to));
+  TRY(const auto source, locate_without_links(from));
+  TRY(const auto target, locate_without_links(to));
   report("move from", from);
   TRY(announce("replace", to));
-  TRY(checked(::rename(old_name, new_name)));
+  TRY(checked(renameat(source.folder(), source.name(), target.folder(), target.name())));
   flush_folder(to.parent_path());
   return {};
 }
 
 Result<void> copy_file_to_free_place(const fs::path& from, const fs::path& to) {
-  TRY(const auto source, FileReader::open(from));
+  TRY(const auto at, locate_without_links(from));
+  TRY(const auto source, FileReader::open(from, /*link_refused=*/at.start != nullptr));
   TRY(const auto target, FileWriter::open(to, Opening::create_new));
   auto copied = copy_into(source, target.descriptor());
   if (!copied) ignore(remove_file(to), "the copy has failed already, and the caller hears of that");
@@ -352,21 +357,21 @@ Result<void> copy_file_to_free_place(const fs::path& from, const fs::path& to) {
 }
 
 Result<void> link_file(const fs::path& from, const fs::path& to) {
-  TRY(const auto* const old_name, system_path(from));
-  TRY(const auto* const new_name, system_path(to));
+  TRY(const auto source, locate_without_links(from));
+  TRY(const auto target, locate_without_links(to));
   TRY(announce("create", to));
-  return checked(linkat(AT_FDCWD, old_name, AT_FDCWD, new_name, 0));
+  return checked(linkat(source.folder(), source.name(), target.folder(), target.name(), 0));
 }
 
 Result<void> make_executable(const FileReader& file) { return checked(fchmod(file.descriptor(), S_IRWXU)); }
 
 Result<void> set_modified(const fs::path& file, Instant when) {
-  TRY(const auto* const name, system_path(file));
+  TRY(const auto at, locate_without_links(file));
   TRY(announce("set time", file));
   const auto since = when.time_since_epoch();
   const auto seconds = std::chrono::floor<std::chrono::seconds>(since);
   const timespec times[] = {{0, UTIME_OMIT}, {seconds.count(), (since - seconds).count()}};
-  return checked(utimensat(AT_FDCWD, name, times, AT_SYMLINK_NOFOLLOW));
+  return checked(utimensat(at.folder(), at.name(), times, AT_SYMLINK_NOFOLLOW));
 }
 
 Result<void> write_attribute(const fs::path& file, std::string_view name, std::string_view value) {
@@ -376,10 +381,8 @@ Result<void> write_attribute(const fs::path& file, std::string_view name, std::s
 }
 
 Result<void> flush_volume(const fs::path& folder) {
-  TRY(const auto* const name, system_path(folder));
   TRY(announce("flush", folder));
-  const Descriptor opened(::open(name, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (opened < 0) return system_failure();
+  TRY(const auto opened, open_folder(folder, O_RDONLY));
   TRY(checked(syncfs(opened)));
   flush_folder(folder);  // syncfs() never reaches a FUSE daemon
   return {};

@@ -41,8 +41,12 @@ void prefer_huge_pages(void* buffer, std::size_t size) {
   if (std::align(huge_page, huge_page, buffer, size)) madvise(buffer, size - size % huge_page, MADV_HUGEPAGE);
 }
 
-bool followed(const fs::path& path, struct stat& found) {
-  return path.native().find('\0') == std::string::npos && ::stat(path.c_str(), &found) == 0;
+/// Sets errno. `flags` as for fstatat(): by default links are followed.
+bool find(const fs::path& path, struct stat& found, int flags = 0) {
+  const auto at = locate(path);
+  if (at) return fstatat(at->folder(), at->name(), &found, flags) == 0;
+  errno = at.error().system_code;
+  return false;
 }
 
 Result<std::optional<FolderEntry>> next_entry(DIR* stream) {
@@ -69,8 +73,8 @@ Result<std::optional<FolderEntry>> next_entry(DIR* stream) {
 }
 
 Result<FolderStream> open_stream(const fs::path& folder) {
-  TRY(const auto* const name, system_path(folder));
-  Descriptor opened(::open(name, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  TRY(const auto at, locate(folder));
+  Descriptor opened(openat(at.folder(), at.name(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (opened < 0) return system_failure();
   return as_stream(std::move(opened));
 }
@@ -125,9 +129,8 @@ Result<std::vector<FolderEntry>> sorted_entries(DIR* stream) {
 // ---- looking -------------------------------------------------------------------------------------------------------
 
 Result<EntryStatus> inspect(const fs::path& path) {
-  TRY(const auto* const name, system_path(path));
   struct stat found;
-  TRY(checked(lstat(name, &found)));
+  if (!find(path, found, AT_SYMLINK_NOFOLLOW)) return system_failure();
   return to_status(found);
 }
 
@@ -143,9 +146,8 @@ Result<std::optional<EntryStatus>> inspect_if_present(const fs::path& path) {
 }
 
 Result<bool> path_exists(const fs::path& path) {
-  TRY(const auto* const name, system_path(path));
   struct stat found;
-  if (::stat(name, &found) == 0) return true;
+  if (find(path, found)) return true;
   auto failure = system_failure();
   if (is_not_found(failure.error())) return false;
   return failure;
@@ -153,17 +155,17 @@ Result<bool> path_exists(const fs::path& path) {
 
 bool is_present(const fs::path& path) {
   struct stat found;
-  return followed(path, found);
+  return find(path, found);
 }
 
 bool is_file(const fs::path& path) {
   struct stat found;
-  return followed(path, found) && S_ISREG(found.st_mode);
+  return find(path, found) && S_ISREG(found.st_mode);
 }
 
 bool is_folder(const fs::path& path) {
   struct stat found;
-  return followed(path, found) && S_ISDIR(found.st_mode);
+  return find(path, found) && S_ISDIR(found.st_mode);
 }
 
 Result<fs::path> canonical_path(const fs::path& path) {
@@ -212,10 +214,10 @@ Result<std::string> read_file(const fs::path& file, std::size_t max_size) {
 }
 
 Result<FileReader> FileReader::open(const fs::path& file, bool link_refused) {
-  TRY(const auto* const name, system_path(file));
+  TRY(const auto at, link_refused ? locate_without_links(file) : locate(file));
   // Without O_NONBLOCK a pipe would hold the caller until somebody writes.
   const int flags = O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY | (link_refused ? O_NOFOLLOW : 0);
-  TRY(const int number, uninterrupted([&] { return ::open(name, flags); }));
+  TRY(const int number, uninterrupted([&] { return openat(at.folder(), at.name(), flags); }));
   FileReader reader{Descriptor(number)};
   TRY(require_regular(number));
   return reader;

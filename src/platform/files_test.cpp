@@ -1,8 +1,5 @@
 #include "platform/files.hpp"
 
-#include <linux/filter.h>
-#include <linux/seccomp.h>
-#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -92,16 +89,6 @@ TEST(Files, ACopyKeepsTimeModeAndExtendedAttributes) {
   EXPECT_EQ(read_attribute(folder / "b", "Zone.Identifier", 100).value(), "[ZoneTransfer]");
   EXPECT_EQ(read_attribute(folder / "b", "none", 100).value(), std::nullopt);
   EXPECT_EQ(copy_file_to_free_place(folder / "a", folder / "b").error().system_code, EEXIST);
-}
-
-/// For the rest of this process's life.
-void fail_system_call(std::uint32_t number, std::uint32_t error) {
-  sock_filter filter[] = {
-      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)), BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, number, 0, 1),
-      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | error), BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
-  const sock_fprog program{std::size(filter), filter};
-  ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
-  ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
 }
 
 // As on NTFS or exFAT mounted without uid=.

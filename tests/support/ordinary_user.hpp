@@ -3,8 +3,11 @@
 
 #include <fcntl.h>
 #include <linux/capability.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/prctl.h>
 #include <sys/syscall.h>
 
 #include <cstring>
@@ -61,11 +64,23 @@ inline void as_ordinary_user(const std::function<void()>& body) {
   }));
 }
 
+/// Makes a system call fail for the rest of this process's life. Only inside as_ordinary_user().
+inline void fail_system_call(std::uint32_t number, std::uint32_t error) {
+  sock_filter filter[] = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)), BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, number, 0, 1),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | error), BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+  const sock_fprog program{std::size(filter), filter};
+  ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+  ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
+}
+
 /// Something mounted on a folder. Only inside as_ordinary_user().
 class Mount {
  public:
   /// The folder on itself: no rename crosses its border (EXDEV), and it cannot be removed (EBUSY).
-  explicit Mount(const fs::path& folder) : Mount(folder, "none", MS_BIND, "") {}
+  explicit Mount(const fs::path& folder) : Mount(folder, folder) {}
+  /// One folder under a second path.
+  Mount(const fs::path& folder, const fs::path& second) : Mount(folder, second, nullptr, MS_BIND, "") {}
   Mount(const Mount&) = delete;
   ~Mount() {
     ordinary_user::allow_mounting(true);
@@ -74,10 +89,11 @@ class Mount {
   }
 
  protected:
-  Mount(const fs::path& folder, const char* type, unsigned long flags, const std::string& options) {
+  Mount(const fs::path& source, const fs::path& folder, const char* type, unsigned long flags,
+        const std::string& options) {
     fs::create_directories(folder);
     ordinary_user::allow_mounting(true);
-    EXPECT_EQ(mount(folder.c_str(), folder.c_str(), type, flags, options.c_str()), 0) << std::strerror(errno);
+    EXPECT_EQ(mount(source.c_str(), folder.c_str(), type, flags, options.c_str()), 0) << std::strerror(errno);
     ordinary_user::allow_mounting(false);
     root_ = Descriptor(open(folder.c_str(), O_PATH | O_CLOEXEC));
   }
@@ -90,7 +106,7 @@ class Mount {
 class SmallDisk : Mount {
  public:
   explicit SmallDisk(const fs::path& folder, std::size_t size = 4 << 20)
-      : Mount(folder, "tmpfs", 0, fmt::format("size={},mode=700", size)), folder_(folder) {}
+      : Mount("tmpfs", folder, "tmpfs", 0, fmt::format("size={},mode=700", size)), folder_(folder) {}
 
   /// Takes all space but `left` bytes, by a file without a name.
   void fill(std::size_t left = 0) {
