@@ -145,6 +145,7 @@ Result<void> finalize_reviewer_candidate(ReviewerPhase& phase, ReviewerCandidate
   TRY(select_installed_target(phase, state));
   TRY(const auto flight, require_completed_simulator_run(state));
   TRY(require_simulator_closed(state.target_simulator_id));
+  TRY(phase.hold, hold_community(phase.target.folder));
   TRY(require_restorable(state));
   auto proved = FinalizationProofs(phase, state).run(flight);
   if (!proved) return undo_failed_reviewer_run(state.candidate_id, std::move(proved).error());

@@ -3,6 +3,7 @@
 // under the candidate's lock, announces each change by a checkpoint, and starts no watcher.
 
 #include "candidates/candidate_store.hpp"
+#include "operations/community_hold.hpp"
 #include "operations/progress.hpp"
 #include "reviewer/requests.hpp"
 #include "reviewer_channel/channel_records.hpp"
@@ -17,6 +18,8 @@ struct ReviewerPhase {
   const HubReviewerDownloadTicket& ticket;
   InstallProgressReporter& reporter;
   SelectedCommunityFolder target;  // from select_target()
+  /// Taken once the package is there, and kept until the phase has ended, so that nobody can get in before it is undone.
+  std::optional<CommunityHold> hold;
 };
 
 Result<void> select_target(ReviewerPhase& phase);

@@ -100,9 +100,10 @@ Result<ReviewerCandidateTestState> describe_new_run(const ReviewerPhase& phase,
       .private_cache_path = utf8_text(archive)};
 }
 
-Result<ReviewerTestResult> capture_baseline_and_install_candidate(const ReviewerPhase& phase) {
+Result<ReviewerTestResult> capture_baseline_and_install_candidate(ReviewerPhase& phase) {
   prune_private_cache();
   TRY(const auto candidate, fetch_private_candidate_package(phase));
+  TRY(phase.hold, hold_community(phase.target.folder));
   TRY(auto state, describe_new_run(phase, candidate));
   TRY(record_reviewer_checkpoint(state, "baseline-capture-intent"));
   TRY(note_community_mount_point(state));

@@ -29,7 +29,7 @@ Result<ReviewerRepairRecovery> describe_installation(const ReviewerCandidateTest
   return recovery;
 }
 
-Result<void> run_manual_reviewer_repair(const ReviewerPhase& phase, ReviewerCandidateTestState& state) {
+Result<void> run_manual_reviewer_repair(ReviewerPhase& phase, ReviewerCandidateTestState& state) {
   TRY(const auto records, read_candidate_records(state));
   TRY(check_candidate_matches_local_state(state, records));
   TRY(const auto candidate, fetch_private_candidate_package(phase));
@@ -37,6 +37,7 @@ Result<void> run_manual_reviewer_repair(const ReviewerPhase& phase, ReviewerCand
       !std::ranges::is_permutation(candidate.package_names, candidate_package_names(state)))
     return fail("Reviewer package roots changed after installation.");
   TRY(require_simulator_closed(state.target_simulator_id));
+  TRY(phase.hold, hold_community(phase.target.folder));
 
   TRY(state.repair_recovery, describe_installation(state, records));
   TRY(record_reviewer_checkpoint(state, "manual-repair-snapshot-intent"));

@@ -8,6 +8,7 @@
 #include "candidates/candidate_store.hpp"
 #include "install/bundle_uninstall.hpp"
 #include "install/package_uninstall.hpp"
+#include "operations/community_hold.hpp"
 #include "operations/managed_files.hpp"
 #include "operations/managed_folder.hpp"
 #include "packages/documentation.hpp"
@@ -88,6 +89,7 @@ Result<void> run_manual_reviewer_uninstall(ReviewerCandidateTestState& state) {
   TRY(require_community_mounted(state));
   if (!is_present(state.target_path)) return protected_state_mismatch();
   TRY(require_real_directory(state.target_path, "Community target"));
+  TRY(const auto hold, hold_community(state.target_path));
   if (resumes) TRY(settle_installers(state, "reviewer-uninstall-recovery"));
   TRY(remove_managed_files(state));
   TRY(remove_remaining_records(state));
