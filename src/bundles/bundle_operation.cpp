@@ -18,8 +18,9 @@ std::vector<std::string> sorted_package_names(std::vector<std::string> names) {
 Result<BundleOperation> BundleOperation::begin(const fs::path& community, const std::string& addon_id,
                                                const std::string& operation_id, std::string_view kind) {
   TRY(auto folder, bundle_operation_folder(community, addon_id));
+  TRY(auto hold, hold_community(community));
   TRY(auto lock, acquire_operation_lock(folder, operation_id));
-  BundleOperation operation(community, std::move(folder), std::move(lock));
+  BundleOperation operation(community, std::move(hold), std::move(folder), std::move(lock));
   operation.journal = {.operation_id = operation_id, .addon_id = addon_id, .operation_kind = std::string(kind)};
   return operation;
 }

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "bundles/bundle_journal.hpp"
+#include "operations/community_hold.hpp"
 #include "operations/operation_lock.hpp"
 
 namespace hub {
@@ -14,7 +15,7 @@ std::vector<std::string> sorted_package_names(std::vector<std::string> names);
 
 class BundleOperation {
  public:
-  /// Takes the bundle's lock. `kind` is a journal_kind.
+  /// Takes the hold and the bundle's lock. `kind` is a journal_kind.
   static Result<BundleOperation> begin(const fs::path& community, const std::string& addon_id,
                                        const std::string& operation_id, std::string_view kind);
 
@@ -31,11 +32,12 @@ class BundleOperation {
   Result<void> reach(std::string_view stage);
 
   const fs::path community;
-  BundleOperationJournal journal;  // the caller adds the entries and the baseline before commit()
+  std::optional<CommunityHold> hold;  // an install lets go of it during the download
+  BundleOperationJournal journal;     // the caller adds the entries and the baseline before commit()
 
  private:
-  BundleOperation(fs::path target, fs::path folder, OperationLock lock)
-      : community(std::move(target)), folder_(std::move(folder)), lock_(std::move(lock)) {}
+  BundleOperation(fs::path target, CommunityHold held, fs::path folder, OperationLock lock)
+      : community(std::move(target)), hold(std::move(held)), folder_(std::move(folder)), lock_(std::move(lock)) {}
 
   bool is_install() const { return journal.operation_kind == journal_kind::install; }
   Result<void> finish() const;

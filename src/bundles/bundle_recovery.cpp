@@ -6,6 +6,7 @@
 
 #include "base/limits.hpp"
 #include "base/path_rules.hpp"
+#include "operations/community_hold.hpp"
 #include "operations/managed_files.hpp"
 #include "operations/managed_folder.hpp"
 #include "operations/operation_journal.hpp"
@@ -166,6 +167,7 @@ Result<void> roll_back_bundle(const fs::path& community, const BundleOperationJo
 
 Result<void> recover_locked_bundle(const fs::path& community, const fs::path& bundle_folder) {
   const auto operation_id = fmt::format("startup-bundle-recovery-{}", unix_milliseconds());
+  TRY(const auto hold, hold_community(community));
   TRY(const auto bundle_lock, acquire_operation_lock(bundle_folder, operation_id));
   TRY(const auto journal, read_bundle_operation_journal(bundle_folder));
   if (!journal) return {};

@@ -5,6 +5,7 @@
 #include "install/manifest_writer.hpp"
 #include "install/package_folders.hpp"
 #include "install/preflight.hpp"
+#include "operations/community_hold.hpp"
 #include "operations/managed_folder.hpp"
 #include "operations/package_recovery.hpp"
 #include "registry/registry_updates.hpp"
@@ -39,6 +40,7 @@ Result<NativeRegistryEntry> adopt_existing_addon(const AdoptAddonRequest& reques
   TRY(const auto folders, resolve_existing_package_folder(selected.folder, name));
   const auto& community = folders.community_folder;
 
+  TRY(const auto hold, hold_community(community));
   TRY(const auto locked, lock_packages_in_order(community, {name}, make_operation_id("adopt", name)));
   TRY(recover_packages(community, locked));
   TRY(const auto binding, verify_adoption_catalog_binding(request, selected));

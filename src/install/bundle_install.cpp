@@ -137,11 +137,16 @@ Result<std::vector<NativeRegistryEntry>> install_bundle_packages(
   TRY(auto operation,
       BundleOperation::begin(run.community, run.request.addon_id, reporter.operation_id(), journal_kind::install));
   TRY(operation.journal.registry_baseline, lock_and_recover(operation, run, destinations));
+  operation.hold.reset();
 
   TRY(fetch_archive(run));
   const bool cache_hit = run.archive->cache_hit;
   run.installed_at = now_rfc3339();
   TRY(const auto commit_slot, acquire_public_install_commit_slot(run.is_public, reporter));
+  // Another user's Hub may have been at work here during the download.
+  TRY(operation.hold, hold_community(run.community));
+  TRY(operation.recover());
+  for (const auto& name : destinations) TRY(check_destination(run, name));
   TRY(const auto retired, plan_retirement(run, destinations, *operation.journal.registry_baseline));
   TRY(auto archive, open_archive(run));
   TRY(auto prepared, prepare_packages(run, archive, destinations, is_adopted(run, destinations, retired)));

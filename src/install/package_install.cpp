@@ -8,6 +8,7 @@
 #include "install/manifest_writer.hpp"
 #include "install/package_folders.hpp"
 #include "install/user_files.hpp"
+#include "operations/community_hold.hpp"
 #include "operations/managed_files.hpp"
 #include "operations/operation_history.hpp"
 #include "operations/package_recovery.hpp"
@@ -108,9 +109,11 @@ Result<NativeRegistryEntry> install_single_package(InstallAddonRequest request, 
   TRY(begin_stage(run, {.stage = "prepare", .progress = 6, .message = "Verification du dossier cible"}));
   TRY(open_community_folder(run));
   TRY(check_destination(run, name));
+  TRY(std::optional hold, hold_community(run.community));
   TRY(const auto locked, lock_packages_in_order(run.community, {name}, reporter.operation_id()));
   TRY(guard_packages(run, {name}));
   TRY(recover_packages(run.community, locked));
+  hold.reset();
 
   TRY(fetch_archive(run));
   TRY(begin_stage(run, {.stage = "extract",
@@ -119,6 +122,10 @@ Result<NativeRegistryEntry> install_single_package(InstallAddonRequest request, 
                         .total_bytes = run.archive->size_bytes,
                         .cache_hit = run.archive->cache_hit}));
   TRY(const auto commit_slot, acquire_public_install_commit_slot(run.is_public, reporter));
+  // Another user's Hub may have been at work here during the download.
+  TRY(hold, hold_community(run.community));
+  TRY(recover_packages(run.community, locked));
+  TRY(check_destination(run, name));
   TRY(auto staging, StagingFolder::create(run.community, name, "Unable to create staging folder: "));
   TRY(auto entry, stage_package(run, staging.path()));
   TRY(require_native_registry_room(entry));

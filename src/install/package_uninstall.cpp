@@ -5,6 +5,7 @@
 
 #include "base/path_rules.hpp"
 #include "install/package_folders.hpp"
+#include "operations/community_hold.hpp"
 #include "operations/managed_folder.hpp"
 #include "operations/operation_history.hpp"
 #include "operations/package_recovery.hpp"
@@ -99,6 +100,7 @@ Result<void> uninstall_package(const fs::path& community_folder, const std::stri
   TRY(validate_package_name(package_name));
   TRY(const auto community, resolve_community_folder(community_folder));
   const auto operation_id = make_operation_id("uninstall", package_name);
+  TRY(const auto hold, hold_community(community));
   TRY(const auto locked, lock_packages_in_order(community, {package_name}, operation_id));
   TRY(recover_packages(community, locked));
 

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/limits.hpp"
+#include "operations/community_hold.hpp"
 #include "operations/managed_files.hpp"
 #include "operations/managed_folder.hpp"
 #include "operations/operation_history.hpp"
@@ -110,6 +111,7 @@ std::optional<std::string> package_staged_in(std::string_view name) {
 
 Result<void> recover_unless_locked(const fs::path& community, const std::string& package_name) {
   TRY(const auto folder, package_operation_folder(community, package_name));
+  TRY(const auto hold, hold_community(community));
   TRY(const auto lock, acquire_operation_lock(folder, fmt::format("startup-package-recovery-{}", unix_milliseconds())));
   return recover_interrupted_operation(community, package_name, folder);
 }

@@ -18,7 +18,8 @@ struct ReviewerPhase {
   const HubReviewerDownloadTicket& ticket;
   InstallProgressReporter& reporter;
   SelectedCommunityFolder target;  // from select_target()
-  /// Taken once the package is there, and kept until the phase has ended, so that nobody can get in before it is undone.
+  /// Taken once the package is there, and kept until the phase has ended, so that nobody can get in before it is
+  /// undone.
   std::optional<CommunityHold> hold;
 };
 
