@@ -4,7 +4,7 @@ import { api } from './accounts.mjs'
 import { document, json } from './responses.mjs'
 import { route } from './routes.mjs'
 import { origin } from './settings.mjs'
-import { asHtml } from './world/texts.mjs'
+import { asHtml, withFixedSpaces } from './world/texts.mjs'
 
 const screenshots = '/api/v2/creator/objects/screenshots/:publicationId'
 const unknown = json({ error: 'not_found' }, 404)
@@ -42,8 +42,8 @@ export function catalogRoutes(catalog) {
       addonVersionId: release.addonVersionId,
       publicationId: release.publicationId,
       language,
-      description: text,
-      descriptionHtml: asHtml(text),
+      description: withFixedSpaces(text),
+      descriptionHtml: asHtml(withFixedSpaces(text)),
     })
   }
 

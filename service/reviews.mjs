@@ -12,6 +12,7 @@ import { uuid } from './world/identity.mjs'
 import { makePackage, simulatorOf } from './world/package.mjs'
 import { picture } from './world/pictures.mjs'
 import { release } from './world/release.mjs'
+import { withFixedSpaces } from './world/texts.mjs'
 
 const ticketLifetime = 240_000
 const receiptLifetime = 12 * 3_600_000
@@ -103,7 +104,7 @@ export function createReviews(account, clock, catalog) {
             request.query.get('presentation') === '1'
               ? {
                   summary: made.summary,
-                  description: made.fr,
+                  description: withFixedSpaces(made.fr),
                   author: made.author,
                   type: made.type,
                   compatibility: [...new Set(made.targets.map(simulatorOf))],

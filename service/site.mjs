@@ -6,7 +6,7 @@ import { addToList, changeItem } from './install-list.mjs'
 import { html, json } from './responses.mjs'
 import { route } from './routes.mjs'
 import { origin } from './settings.mjs'
-import { asHtml } from './world/texts.mjs'
+import { asHtml, withFixedSpaces } from './world/texts.mjs'
 
 const style = `
 :root { color-scheme: light dark; --page: #dce8f5; --sheet: #fbfdff; --ink: #102e46; --text: #29465f; --action: #0864aa }
@@ -28,7 +28,7 @@ const page = (title, content, status) =>
   html(
     `<!doctype html><html lang="fr"><meta charset="utf-8"><meta name="viewport" content="width=device-width">
 <title>${escapeHtml(title)} · Talvena</title><style>${style}</style>
-<header><a href="/">Talvena</a></header><main><h1>${escapeHtml(title)}</h1>${content}</main></html>`,
+<header><a href="/">Talvena</a></header><main><h1>${escapeHtml(title)}</h1>${withFixedSpaces(content)}</main></html>`,
     status,
   )
 function button(path, label, fields, kind = '') {
@@ -41,14 +41,15 @@ const back = (Location) => ({ status: 303, headers: { Location } })
 
 const statuses = {
   pending: 'En attente',
-  claimed: 'Prise en charge',
+  claimed: 'Pris en charge',
   downloading: 'Téléchargement',
   installing: 'Installation',
   completed: 'Installé',
-  blocked: 'Arrêtée',
-  cancelled: 'Annulée',
+  blocked: 'Arrêté',
+  cancelled: 'Annulé',
 }
-const changes = { retry: 'Relancer', cancel: 'Annuler', remove: 'Retirer' }
+// The demonstration can be tried in English too.
+const changes = { retry: 'Relancer · Retry', cancel: 'Annuler · Cancel', remove: 'Retirer · Remove' }
 const list = '/fr/ma-bibliotheque'
 const connect = '/fr/hub/connect'
 const korva = '/fr/more/subscribe-the-korva-plan'
@@ -74,9 +75,9 @@ export function siteRoutes(account, catalog) {
     return page(
       'Relier un ordinateur',
       `<p>« ${escapeHtml(pairing.deviceName)} » demande à rejoindre le compte de ${escapeHtml(account.user.name)}.
-      Le Hub doit montrer ce code&nbsp;:</p><p><code>${escapeHtml(code)}</code></p>
-      ${button(connect, 'Relier cet ordinateur', { code, answer: 'confirmed' }, 'main')}
-      ${button(connect, 'Refuser', { code, answer: 'denied' })}`,
+      Le Hub doit montrer ce code :</p><p><code>${escapeHtml(code)}</code></p>
+      ${button(connect, 'Relier cet ordinateur · Link this computer', { code, answer: 'confirmed' }, 'main')}
+      ${button(connect, 'Refuser · Refuse', { code, answer: 'denied' })}`,
     )
   }
 
@@ -106,8 +107,8 @@ export function siteRoutes(account, catalog) {
       release.name,
       `<p>${escapeHtml(release.author)} · ${escapeHtml(release.version)}</p>
       <p><img src="${new URL(publishedArtifact.publicUrl).pathname}" alt="${escapeHtml(altText)}"></p>
-      <div><a class="button main" href="talvena-hub://install?${escapeHtml(link)}">Installer avec Talvena Hub</a>
-      ${button(list, 'Ajouter à ma liste', { publicationId: release.publicationId })}</div>
+      <div><a class="button main" href="talvena-hub://install?${escapeHtml(link)}">Installer avec Talvena Hub · Install with Talvena Hub</a>
+      ${button(list, 'Ajouter à ma liste · Add to my list', { publicationId: release.publicationId })}</div>
       ${asHtml(language === 'fr' ? release.fr : release.en)}`,
     )
   }
@@ -134,9 +135,9 @@ export function siteRoutes(account, catalog) {
     page(
       'Offre Korva',
       account.tier === 'korva'
-        ? `<p>Vos téléchargements sont sans limite.</p>${button(korva, 'Revenir à l’offre gratuite', { tier: 'member' })}`
+        ? `<p>Vos téléchargements sont sans limite.</p>${button(korva, 'Revenir à l’offre gratuite · Back to the free plan', { tier: 'member' })}`
         : `<p>Télécharger sans limite de débit ni de nombre. Ici, cela ne coûte rien.</p>
-          ${button(korva, 'Choisir Korva', { tier: 'korva' }, 'main')}`,
+          ${button(korva, 'Choisir Korva · Choose Korva', { tier: 'korva' }, 'main')}`,
     )
 
   function chooseTier(request) {

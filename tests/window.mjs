@@ -201,9 +201,13 @@ export const openWindow = async ({
     click: (selector) => clickWhenFree(() => find(selector)),
     /** Clicks the first visible, enabled button or summary with this text or accessible name; in a dialog, its own. */
     choose: (name) => clickWhenFree(() => findButton(name)),
-    /** Waits for an element that shows this text. */
+    /** Waits for an element that shows this text, whose spaces may be no-break ones. */
     see: (text, selector = 'body') =>
-      until((wanted, css) => document.querySelector(css)?.innerText.includes(wanted), text, selector),
+      until(
+        (wanted, css) => document.querySelector(css)?.innerText.replaceAll('\u00a0', ' ').includes(wanted),
+        text,
+        selector,
+      ),
     press: (text) =>
       post('/actions', {
         actions: [

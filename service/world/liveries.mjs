@@ -46,7 +46,7 @@ export const liveries = [
     pictures: [['fin', 'dusk', 'aurore', 'La dérive de la livrée Aurore']],
     summary: 'Du violet au corail, comme le ciel du premier vol de la journée.',
     fr: 'Une livrée privée, peinte pour un anniversaire et partagée ensuite.',
-    en: 'A private livery, requiresAircraft for a birthday and shared afterwards.',
+    en: 'A private livery, painted for a birthday and shared afterwards.',
   },
   {
     slug: 'livree-grand-nord',
@@ -80,7 +80,7 @@ export const liveries = [
     pictures: [['fin', 'lagoon', 'maree', 'La dérive de la livrée Marée haute']],
     summary: 'Six bleus, du large au rivage.',
     fr: 'Les flotteurs portent le trait de la dernière grande marée. Le sel aussi est peint.',
-    en: 'The floats carry the mark of the last spring tide. The salt is requiresAircraft too.',
+    en: 'The floats carry the mark of the last spring tide. The salt is painted too.',
   },
   {
     slug: 'livree-secours',

@@ -102,7 +102,7 @@ Version 2.1 rebuilds the village, the harbour and the night lighting.`,
     fr: `Une piste de trois mille mètres au bord de l’eau, douze passerelles et un trafic qui ne dort pas. L’approche se fait le long du port, phares allumés sous l’aile.
 
 Les deux simulateurs reçoivent le même aéroport.`,
-    en: `A runway of three thousand metres along the water, twelve gates and traffic that never sleeps. The approach follows the harbour, with lighthouses under the wing.
+    en: `A runway of three thousand metres along the water, twelve gates and traffic that never sleeps. The approach follows the harbour, with landing lights on under the wing.
 
 Both simulators receive the same airport.`,
   },
@@ -131,7 +131,7 @@ Both simulators receive the same airport.`,
     fr: `Soixante kilomètres de crêtes remodelées à partir de relevés neufs. Les faces au soleil portent dès dix heures ; celles du nord attendent l’après-midi.
 
 Cinq terrains d’atterrissage en campagne sont marqués pour les planeurs.`,
-    en: `Sixty kilometres of ridges, modelled again from new surveys. The sunny faces carry from ten in the morning; the northern ones wait for the afternoon.
+    en: `Sixty kilometres of ridges, modelled again from new surveys. The sunny faces give lift from ten in the morning; the northern ones wait for the afternoon.
 
 Five fields are marked for gliders that have to land out.`,
   },
@@ -261,7 +261,7 @@ Five fields are marked for gliders that have to land out.`,
     pictures: [['runway', 'dusk', 'aurel', 'Saint-Aurel au crépuscule']],
     summary: 'Un aéroport régional au bon moment de la journée : juste avant la nuit.',
     fr: `Deux pistes croisées, un terminal des années soixante restauré et une aire de fret qui travaille jusqu’au matin. Refait en entier pour la version 3.`,
-    en: `Two crossing runways, a restored terminal of the sixties and a cargo apron that works until morning. Rebuilt from the ground for version 3.`,
+    en: `Two crossing runways, a restored sixties terminal and a cargo apron that works until morning. Rebuilt from the ground for version 3.`,
   },
   {
     slug: 'ile-aux-phares',
@@ -293,7 +293,7 @@ Five fields are marked for gliders that have to land out.`,
     pictures: [['island', 'north', 'cormorans', 'La baie des Cormorans par temps calme']],
     summary: 'Un plan d’eau abrité pour hydravions, entre une île et son banc de sable.',
     fr: `Deux couloirs d’amerrissage balisés, un ponton, une pompe. À marée basse le second couloir est un pré : consultez la table du port.`,
-    en: `Two marked water lanes, a pontoon, a fuel pump. At low tide the second lane is a meadow: look at the harbour’s table.`,
+    en: `Two marked water lanes, a pontoon, a fuel pump. At low tide the second lane is a meadow: look at the harbour’s tide table.`,
   },
   {
     slug: 'plateau-de-corvanne',

@@ -1,5 +1,8 @@
 // The add-ons' descriptions: paragraphs between blank lines; one whose lines begin with "- " is a list.
 
+/** French sets a space before these signs, where a line must not break. */
+export const withFixedSpaces = (text) => text.replace(/ (?=[:;?!»])|(?<=«) /g, '\u00a0')
+
 const blocks = (text) =>
   text.split('\n\n').map((block) => (block.startsWith('- ') ? block.slice(2).split('\n- ') : block))
 

@@ -7,6 +7,7 @@ import {
   formatTransferBytes,
   formatTransferRate,
 } from './format'
+import { frenchWording } from './french'
 import { resolveLanguage, setLanguagePreference } from './language'
 import { englishTranslations, translate } from './translate'
 
@@ -50,6 +51,13 @@ describe('translate', () => {
     expect(translate('{0}, {1}, {2}', 'a', null)).toBe('a, , {2}')
   })
 
+  test('shows French with the accents that its key lacks, and never begins a line with a colon', async () => {
+    setLanguagePreference('fr')
+    expect(translate(' Cycle detecte : ')).toBe(' Cycle détecté : ')
+    const { withFixedSpaces } = await vi.importActual<typeof import('./typography')>('./typography')
+    expect(withFixedSpaces('Le dossier « {0} » : fermé !')).toBe('Le dossier «\u00a0{0}\u00a0»\u00a0: fermé\u00a0!')
+  })
+
   test('rewords what would be false on Linux, in both languages', () => {
     expect(inBoth(() => translate('État Windows'))).toEqual(['État du système', 'System status'])
   })
@@ -59,6 +67,7 @@ describe('translate', () => {
       expect(french).toBe(french.trim())
       for (const placeholder of english.match(/\{\d+\}/g) ?? []) expect(french).toContain(placeholder)
     }
+    expect([...frenchWording.keys()].filter((french) => !englishTranslations.has(french))).toEqual([])
   })
 })
 

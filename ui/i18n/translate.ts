@@ -5,19 +5,20 @@ import links from './en/links'
 import native from './en/native'
 import settings from './en/settings'
 import shell from './en/shell'
+import { frenchWording } from './french'
 import { resolveLanguage } from './language'
 import { linuxWording } from './linux'
+import { withFixedSpaces } from './typography'
 
 /** French source text → English. A text that several folders use stands in one of them. */
 export const englishTranslations: ReadonlyMap<string, string> = new Map(
   [shell, catalog, install, links, account, settings, native].flatMap((table) => Object.entries(table)),
 )
 
-const inEnglish = (french: string): string => {
-  const english = englishTranslations.get(french.trim())
-  if (english === undefined) return french
-  const leading = french.length - french.trimStart().length
-  return french.slice(0, leading) + english + french.slice(french.trimEnd().length)
+/** The spaces around the text stay. */
+const reworded = (french: string): string => {
+  const wording = resolveLanguage() === 'en' ? englishTranslations : frenchWording
+  return french.replace(french.trim(), (text) => wording.get(text) ?? text)
 }
 
 /**
@@ -27,9 +28,11 @@ const inEnglish = (french: string): string => {
 export const translate = (french: string | TemplateStringsArray, ...values: unknown[]): string => {
   const source =
     typeof french === 'string' ? french : french.reduce((text, piece, index) => `${text}{${index - 1}}${piece}`)
-  const text = linuxWording(source) ?? (resolveLanguage() === 'en' ? inEnglish(source) : source)
-  return text.replace(/\{(\d+)\}/g, (placeholder, digits: string) => {
-    const index = Number(digits)
-    return index < values.length ? String(values[index] ?? '') : placeholder
-  })
+  return withFixedSpaces(linuxWording(source) ?? reworded(source)).replace(
+    /\{(\d+)\}/g,
+    (placeholder, digits: string) => {
+      const index = Number(digits)
+      return index < values.length ? String(values[index] ?? '') : placeholder
+    },
+  )
 }

@@ -58,7 +58,9 @@ export const scanCommunity = async (target = currentScan()?.target ?? hub.getSta
         await reloadRegistry()
         syncInstallations('scan')
       }
-      if (result.canScan) operation.finish('done', translate`${result.folders.length} dossier(s) détecté(s).`)
+      const count = result.folders.length
+      const found = translate(count === 1 ? '{0} dossier détecté.' : '{0} dossiers détectés.', count)
+      if (result.canScan) operation.finish('done', found)
       else operation.finish('error', result.message)
       navigateTo('library')
     } catch (failure) {

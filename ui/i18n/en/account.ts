@@ -13,7 +13,7 @@ export default {
     'The connection could not be completed. Try again shortly.',
   'Compte associé': 'Linked account',
   'Compte associé : {0}': 'Linked account: {0}',
-  'Identité à actualiser': 'Refresh identity',
+  'Identité à actualiser': 'Identity not up to date',
   'Compte associé — identité à actualiser': 'Account linked — refresh identity',
   'Compte Talvena': 'Talvena account',
   'Se connecter': 'Sign in',
@@ -40,7 +40,7 @@ export default {
   'Les limites de téléchargement ne sont pas disponibles pour cette connexion.':
     'Download limits are unavailable for this connection.',
   'Dernière synchronisation': 'Last sync',
-  'Pas encore effectuée': 'Not checked yet',
+  'Pas encore effectuée': 'Not synced yet',
   'Votre compte Talvena': 'Your Talvena account',
   'Non connecté': 'Not connected',
   'Connectez-vous sur Talvena dans votre navigateur, puis autorisez cet appareil. Votre mot de passe n’est jamais demandé dans le Hub.':
@@ -77,7 +77,7 @@ export default {
   'La connexion n’a pas pu être annulée.': 'The connection could not be cancelled.',
   'La déconnexion n’a pas pu être terminée.': 'Disconnection could not be completed.',
   'Synchronisation indisponible.': 'Sync unavailable.',
-  'Retirer de Voir plus tard :': 'Remove from Save for later:',
+  'Retirer de Voir plus tard :': 'Remove from Saved for later:',
   'Voir plus tard :': 'Save for later:',
   'Retirer de Voir plus tard': 'Remove from Saved for later',
 } satisfies Record<string, string>

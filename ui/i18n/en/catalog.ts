@@ -39,7 +39,7 @@ export default {
   Aéronef: 'Aircraft',
   Scène: 'Scenery',
   Livrée: 'Livery',
-  Outil: 'Tool',
+  Outil: 'Utility',
   'Chargement du catalogue…': 'Loading the catalogue…',
   'Les add-ons se chargent. Patientez un instant.': 'Add-ons are loading. Please wait a moment.',
   'Aucun add-on disponible': 'No add-on available',
@@ -64,7 +64,7 @@ export default {
   'Modifiés récemment': 'Recently updated',
   Nom: 'Name',
   Auteur: 'Author',
-  'Voir plus tard': 'Save for later',
+  'Voir plus tard': 'Saved for later',
   sur: 'of',
   'add-ons sélectionnés': 'add-ons selected',
   'add-on sélectionné': 'add-on selected',
@@ -93,7 +93,7 @@ export default {
   'Voir l’installation': 'View installation',
   'Une opération est en cours. Attendez sa fin pour lancer une autre installation.':
     'An operation is in progress. Wait for it to finish before starting another installation.',
-  'Installer sur un autre simulateur': 'Install on another simulator',
+  'Installer sur un autre simulateur': 'Install in another simulator',
   'Simulateurs choisis : {0}': 'Selected simulators: {0}',
   'Choisissez vos simulateurs dans les paramètres. Le dossier adapté à cet add-on sera vérifié avant l’installation.':
     'Choose your simulators in settings. The right folder for this add-on will be checked before installing.',
@@ -166,7 +166,7 @@ export default {
     'Uninstall {0} {1}? Files you added manually will be kept.',
   'Confirmez-vous avoir lancé {0} {1} dans le simulateur et vérifié son fonctionnement ?':
     'Do you confirm that you started {0} {1} in the simulator and checked that it works?',
-  'Téléchargement et installation du candidat privé.': 'Downloading and installing the private candidate.',
+  'Téléchargement et installation du candidat privé.': 'Downloading and installing the test version.',
   'Réparation de l’add-on.': 'Repairing the add-on.',
   'Désinstallation en cours…': 'Uninstalling…',
   'Vérification native et préparation du reçu de validation.':
@@ -178,7 +178,7 @@ export default {
   'L’opération n’a pas pu être terminée.': 'The operation could not be completed.',
   'Le test natif de ce candidat a échoué.': 'The native test of this candidate did not succeed.',
   'Abandonner le test local de {0} {1} et restaurer l’état précédant ce test ? Les modifications ajoutées dans ce package pendant le test seront perdues.':
-    'Abandon the local test of {0} {1} and restore the state before this test? Changes made in this package during the test will be lost.',
+    'Abandon the local test of {0} {1} and restore the state before this test? A folder that you changed during the test will be set aside in _talvena-quarantine.',
   'Restauration de l’état précédent…': 'Restoring the previous state…',
   'État précédent restauré.': 'Previous state restored.',
   'Restauration interrompue.': 'Restoration interrupted.',
@@ -291,7 +291,8 @@ export default {
   "Aucun dossier {0} n'a été détecté.": 'No {0} folder was detected.',
   ou: 'or',
   'Dossier Community': 'Community folder',
-  '{0} dossier(s) détecté(s).': '{0} folder(s) detected.',
+  '{0} dossier détecté.': '{0} folder detected.',
+  '{0} dossiers détectés.': '{0} folders detected.',
   'Sélectionnez un dossier MSFS détecté par le Hub avant d’installer cet add-on.':
     'Select an MSFS folder detected by the Hub before installing this add-on.',
   '{0}, taille installée non estimée.': '{0}, installed size not estimated.',
@@ -341,7 +342,7 @@ export default {
   'Version du Hub incompatible': 'Incompatible Hub version',
   'Cette version du Hub ne prend pas en charge cet add-on. Recherchez une mise à jour du Hub dans les paramètres.':
     'This version of the Hub does not support this add-on. Check for a Hub update in settings.',
-  'Dossier à choisir': 'Folder to choose',
+  'Dossier à choisir': 'Choose a folder',
   'Détectez le dossier de votre simulateur avant d’installer cet add-on.':
     'Detect your simulator’s folder before installing this add-on.',
   'Simulateur incompatible': 'Incompatible simulator',
@@ -354,7 +355,7 @@ export default {
   'Téléchargement indisponible': 'Download unavailable',
   'Le fichier d’installation de cet add-on n’est pas disponible pour le moment.':
     'This add-on’s installation file is not available at the moment.',
-  'Installation à vérifier': 'Installation to check',
+  'Installation à vérifier': 'Installation needs checking',
   'Le Hub ne peut pas confirmer que l’installation est complète. La réparation est indisponible pour le moment.':
     'The Hub cannot confirm that the installation is complete. Repair is unavailable at the moment.',
   'Réparation nécessaire': 'Repair needed',

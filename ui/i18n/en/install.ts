@@ -15,7 +15,7 @@ export default {
   'Plusieurs installations différentes sont enregistrées dans ce dossier. Vérifiez Add-ons installés avant de continuer.':
     'Several different installations are recorded in this folder. Check Installed add-ons before continuing.',
   'Cet add-on ne peut pas être vérifié.': 'This add-on cannot be verified.',
-  'Installation à vérifier avant de continuer.': 'Installation to check before continuing.',
+  'Installation à vérifier avant de continuer.': 'The installation needs checking before you continue.',
   'Informations d’installation vérifiées avant le téléchargement.':
     'Installation information is verified before downloading.',
   'Cet add-on n’est pas compatible avec cette destination.': 'This add-on is not compatible with this destination.',
@@ -82,7 +82,7 @@ export default {
   'Diagnostic bloquant': 'Blocking diagnostic',
   'L’installation ne peut pas démarrer. Consultez les points à vérifier sur la fiche de l’add-on.':
     'The installation cannot start. See the points to check in the add-on’s details.',
-  Préparation: 'Preparing',
+  Préparation: 'Preparation',
   'Mise à jour terminée': 'Update complete',
   'Archive reutilisee depuis le cache local': 'Archive reused from the local cache',
   'paquets installes comme un seul lot': 'packages installed as one set',
@@ -129,16 +129,16 @@ export default {
   Emplacement: 'Location',
   Annuler: 'Cancel',
   'La prise en charge d’un dossier existant nécessite le Hub pour Windows et une destination MSFS détectée.':
-    'Taking over an existing folder requires the Hub for Windows and a detected MSFS destination.',
+    'Adding an existing folder to the Hub requires the Hub for Windows and a detected MSFS destination.',
   'Cet add-on ne figure plus dans le catalogue actuellement chargé.':
     'This add-on is no longer in the loaded catalogue.',
-  'Prise en charge de l’add-on': 'Taking over the add-on',
+  'Prise en charge de l’add-on': 'Adding the add-on to the Hub',
   'Ajout aux installations du Hub': 'Adding to the Hub’s installations',
   'Actualisation de vos installations': 'Refreshing your installations',
   'L’add-on est bien pris en charge par le Hub, mais la liste n’a pas pu être actualisée. Relancez « Détecter les add-ons ».':
     'The Hub now manages the add-on, but the list could not be refreshed. Run “Detect add-ons” again.',
   'Pris en charge par le Hub': 'Managed by the Hub',
-  'Prise en charge interrompue': 'Takeover interrupted',
+  'Prise en charge interrompue': 'Adding to the Hub interrupted',
   'Le Hub n’a pas pu prendre en charge cette installation. Relancez la détection du dossier MSFS, puis réessayez.':
     'The Hub could not take over this installation. Detect the MSFS folder again, then retry.',
   'L’annulation n’a pas pu être envoyée. Réessayez.': 'The cancellation could not be sent. Try again.',
@@ -169,34 +169,34 @@ export default {
   'Choisir et installer': 'Choose and install',
   'Ma liste d’installation': 'My installation list',
   'À installer': 'To install',
-  Téléchargement: 'Downloading',
+  Téléchargement: 'Download',
   Annulé: 'Cancelled',
   'Dépendance manquante': 'Missing dependency',
   'Une dépendance doit être installée. Ouvrez la fiche dans le Hub pour la préparer, puis relancez cette demande sur le site.':
     'A dependency must be installed. Open the add-on in the Hub to prepare it, then start this request again on the website.',
   'Espace disque insuffisant': 'Not enough disk space',
   'Libérez de l’espace sur le disque d’installation, puis relancez la demande sur Talvena.':
-    'Free up space on the installation disk, then start the request again on Talvena.',
+    'Free up space on the installation disk, then retry it in your list on the Talvena website.',
   'Conflit d’installation': 'Installation conflict',
   'Un conflit avec un add-on déjà présent empêche l’installation. Consultez le détail dans « Activité » avant de réessayer.':
     'A conflict with an add-on already present prevents installation. See the details in Activity before trying again.',
   'Dossier indisponible': 'Folder unavailable',
   'Le dossier d’installation n’est plus accessible. Reconnectez le disque ou choisissez une autre destination, puis relancez la demande sur Talvena.':
-    'The installation folder is no longer accessible. Reconnect the disk or choose another destination, then start the request again on Talvena.',
+    'The installation folder is no longer accessible. Reconnect the disk or choose another destination, then retry it in your list on the Talvena website.',
   'Simulateur ouvert': 'Simulator running',
   'Fermez le simulateur, puis relancez la demande sur Talvena.':
-    'Close the simulator, then start the request again on Talvena.',
+    'Close the simulator, then retry it in your list on the Talvena website.',
   'Cet add-on est prévu pour un autre simulateur. Choisissez une destination compatible, puis relancez la demande depuis votre liste sur le site.':
-    'This add-on is made for another simulator. Choose a compatible destination, then start the request again from your list on the website.',
+    'This add-on is made for another simulator. Choose a compatible destination, then retry it in your list on the Talvena website.',
   'Version indisponible': 'Version unavailable',
   'Cette version n’est plus disponible. Choisissez une version actuelle sur le site.':
     'This version is no longer available. Choose a current version on the website.',
   'Téléchargement échoué': 'Download failed',
   'Le téléchargement n’a pas abouti. Vérifiez votre connexion, puis relancez la demande sur Talvena.':
-    'The download did not complete. Check your connection, then start the request again on Talvena.',
+    'The download did not complete. Check your connection, then retry it in your list on the Talvena website.',
   'Installation échouée': 'Installation failed',
   'Consultez le détail dans « Activité », puis relancez la demande sur Talvena une fois le problème corrigé.':
-    'See the details in Activity, then start the request again on Talvena once the problem is fixed.',
+    'See the details in Activity, then retry it in your list on the Talvena website once the problem is fixed.',
   'Le Hub reprendra cette demande après synchronisation.': 'The Hub will resume this request after syncing.',
   'Demande liée à un autre PC': 'Request linked to another PC',
   'Cette demande appartient à un autre PC.': 'This request belongs to another PC.',
@@ -204,8 +204,8 @@ export default {
   'Pour les add-ons ajoutés à votre liste sur Talvena. Le Hub les installe lorsqu’il est ouvert et que les simulateurs concernés sont fermés.':
     'For add-ons added to your list on Talvena. The Hub installs them while it is open and the relevant simulators are closed.',
   'Connectez votre compte dans l’onglet Compte pour retrouver votre liste.':
-    'Connect your account in the Account tab to find your list.',
-  'Votre liste est traitée sur un autre PC': 'Your list is processed on another PC',
+    'Connect your account in the Account tab to see your list.',
+  'Votre liste est traitée sur un autre PC': 'Another PC handles your list',
   'Simulateurs à confirmer': 'Simulators to confirm',
   'Choisissez vos simulateurs sur ce PC': 'Choose your simulators on this PC',
   'Liste temporairement indisponible': 'List temporarily unavailable',
@@ -230,7 +230,7 @@ export default {
   'en cours': 'in progress',
   'en attente': 'waiting',
   'Demandes à traiter': 'Requests to process',
-  'Aucune demande en attente.': 'No request waiting.',
+  'Aucune demande en attente.': 'No requests waiting.',
   'Voir les {0} demandes': 'View all {0} requests',
   'Réduire la liste': 'Collapse the list',
   'Historique (': 'History (',
@@ -246,11 +246,11 @@ export default {
   'sont compatibles': 'are compatible',
   'est compatible': 'is compatible',
   'Vérifiez vos simulateurs, puis relancez la demande sur Talvena.':
-    'Check your simulators, then start the request again on Talvena.',
+    'Check your simulators, then retry it in your list on the Talvena website.',
   'Votre liste est gérée par un autre PC. Vérifiez sa configuration dans le Hub de cet ordinateur avant de relancer la demande sur Talvena.':
     'Your list is managed by another PC. Check its setup in the Hub on that computer before starting the request again on Talvena.',
   'Cet add-on nécessite {0}.{1} Choisissez un simulateur compatible, puis relancez la demande sur Talvena. Si vous ne l’utilisez pas, retirez cette demande de votre liste.':
-    'This add-on requires {0}.{1} Choose a compatible simulator, then start the request again on Talvena. If you do not use it, remove this request from your list.',
+    'This add-on requires {0}.{1} Choose a compatible simulator, then retry it in your list on the Talvena website. If you do not use it, remove this request from your list.',
   'Votre liste utilise {0}.': 'Your list uses {0}.',
   'Aucun simulateur n’est choisi pour votre liste.': 'No simulator is chosen for your list.',
   'Le simulateur choisi lors de la tentative n’est pas compatible avec cet add-on. Consultez sa fiche pour connaître les versions prises en charge, puis relancez ou retirez la demande sur Talvena.':
@@ -259,9 +259,9 @@ export default {
     'Installation interrupted. Start this request again from your list on the website.',
   'L’installation n’a pas pu continuer. Consultez « Activité » pour le détail, puis relancez ou retirez la demande sur Talvena.':
     'The installation could not continue. See Activity for details, then restart or remove the request on Talvena.',
-  'À confirmer': 'To confirm',
-  'À relancer': 'To restart',
-  'Configuration à confirmer': 'Setup to confirm',
+  'À confirmer': 'Needs confirming',
+  'À relancer': 'Needs restarting',
+  'Configuration à confirmer': 'Setup not confirmed',
   'Géré sur un autre PC': 'Managed on another PC',
   'Cette demande est en cours sur un autre PC.': 'This request is in progress on another PC.',
   'Vérifier mes simulateurs': 'Check my simulators',
@@ -290,15 +290,15 @@ export default {
   Commencer: 'Start',
   'Connectez votre compte Talvena': 'Connect your Talvena account',
   'Retrouvez votre bibliothèque, votre liste d’installation et votre accès Korva si vous en avez un.':
-    'Find your library, your installation list and your Korva access if you have one.',
+    'Get your library, your installation list and, if you have it, your Korva access.',
   'Parfait, votre compte est connecté.': 'Your account is connected.',
   'Vous pouvez passer au choix de vos simulateurs.': 'You can now choose your simulators.',
   Continuer: 'Continue',
   'Validez la connexion dans votre navigateur': 'Confirm the connection in your browser',
   'Revenez ensuite dans le Hub : cette étape se mettra à jour automatiquement.':
     'Then come back to the Hub: this step will update automatically.',
-  'Code de connexion': 'Connection code',
-  'Rouvrir la page de connexion': 'Open the connection page again',
+  'Code de connexion': 'Sign-in code',
+  'Rouvrir la page de connexion': 'Open the sign-in page again',
   'La connexion se fait sur le site Talvena': 'You sign in on the Talvena website',
   'Votre mot de passe n’est jamais demandé dans le Hub.': 'The Hub never asks for your password.',
   'Connecter mon compte': 'Connect my account',
@@ -317,7 +317,7 @@ export default {
   'Choisissez un add-on compatible dans le catalogue. Le Hub vous guidera pour son installation.':
     'Choose a compatible add-on in the catalogue. The Hub will guide you through its installation.',
   Connecté: 'Connected',
-  'À connecter plus tard': 'To connect later',
+  'À connecter plus tard': 'Not connected yet',
   'Votre liste d’installation Talvena sera également prise en compte si votre compte est connecté.':
     'Your Talvena installation list will also be processed if your account is connected.',
   'Ouvrir le catalogue': 'Open the catalogue',
@@ -337,11 +337,11 @@ export default {
   'Membre gratuit': 'Free member',
   Visiteur: 'Guest',
   'Sans bridage de débit Talvena': 'No Talvena speed limit',
-  '{0} maximum au total': '{0} maximum in total',
+  '{0} maximum au total': 'Up to {0} in total',
   'Sans quota de téléchargements': 'No download quota',
   '1 téléchargement à la fois': '1 download at a time',
   'Conditions de téléchargement': 'Download conditions',
-  'Droits de téléchargement à vérifier': 'Download rights to check',
+  'Droits de téléchargement à vérifier': 'Download conditions not confirmed',
   'Les conditions de votre compte sont momentanément indisponibles. Synchronisez votre compte depuis les paramètres pour les actualiser.':
     'Your account’s conditions are unavailable at the moment. Sync your account from settings to refresh them.',
   'Vos installations locales restent accessibles.': 'Your local installations remain accessible.',
@@ -371,7 +371,7 @@ export default {
   'Voir le catalogue': 'View the catalogue',
   'Destination des installations': 'Installation destination',
   'Simulateurs sélectionnés': 'Selected simulators',
-  'Simulateur à configurer': 'Configure simulator',
+  'Simulateur à configurer': 'No simulator set up',
   'Seuls les add-ons compatibles peuvent y être installés.': 'Only compatible add-ons can be installed there.',
   'Lancez la détection pour commencer.': 'Run detection to get started.',
   'Disponible dans l’application Windows.': 'Available in the Windows application.',
@@ -432,9 +432,9 @@ export default {
   'Effacer les activités terminées': 'Clear finished activity',
   'Efface les activités terminées, annulées ou en erreur. Les opérations en cours sont conservées.':
     'Clears activity that is complete, cancelled or ended with errors. Operations in progress are kept.',
-  'Aucune opération en cours.': 'No operation in progress.',
-  'Aucune opération en erreur.': 'No operation with errors.',
-  'Aucune opération terminée pour le moment.': 'No completed operation yet.',
+  'Aucune opération en cours.': 'No operations in progress.',
+  'Aucune opération en erreur.': 'No operations with errors.',
+  'Aucune opération terminée pour le moment.': 'No completed operations yet.',
   'Voir toute l’activité': 'View all activity',
   'Les téléchargements, installations et mises à jour de cette session apparaîtront ici.':
     'This session’s downloads, installations and updates will appear here.',
@@ -446,7 +446,7 @@ export default {
   'Installer {0}': 'Install {0}',
   'Installer un add-on': 'Install an add-on',
   'Choisissez un ou plusieurs simulateurs pour vos prochaines installations.':
-    'Choose one or more simulators for your next installations.',
+    'Choose one or more simulators for future installations.',
   'Choisissez un simulateur ou les deux.': 'Choose one simulator or both.',
   'Choisissez où installer cet add-on.': 'Choose where to install this add-on.',
   'Choisissez le simulateur à utiliser dans le Hub.': 'Choose the simulator to use in the Hub.',
@@ -568,11 +568,11 @@ export default {
   'Téléchargements et installations': 'Downloads and installations',
   'Vos add-ons, du téléchargement à l’installation.': 'Your add-ons, from download to installation.',
   'Masquer les téléchargements': 'Hide downloads',
-  'Aucun téléchargement pour le moment.': 'No download at the moment.',
+  'Aucun téléchargement pour le moment.': 'No downloads at the moment.',
   'Opérations en erreur': 'Failed operations',
   'Historique des opérations': 'Operation history',
   'Les opérations continuent si vous masquez cette fenêtre.': 'Operations continue if you hide this window.',
-  'Retrouvez ces opérations dans Activité.': 'Find these operations in Activity.',
+  'Retrouvez ces opérations dans Activité.': 'These operations are also in Activity.',
   'Lancez une installation depuis le catalogue ou votre liste.':
     'Start an installation from the catalogue or your list.',
   Masquer: 'Hide',
@@ -619,9 +619,9 @@ export default {
     'Is a manually installed add-on missing from the list? Use “Detect add-ons” to find it.',
   'Add-ons trouvés sur cet ordinateur': 'Add-ons found on this computer',
   'Recherche indisponible': 'Search unavailable',
-  'Dossier analysé :': 'Folder analysed:',
-  'Analyser aussi Community2024': 'Also analyse Community2024',
-  'Analyser aussi Community': 'Also analyse Community',
+  'Dossier analysé :': 'Folder scanned:',
+  'Analyser aussi Community2024': 'Also scan Community2024',
+  'Analyser aussi Community': 'Also scan Community',
   'Gérés par le Hub': 'Managed by the Hub',
   'À ajouter au Hub': 'To add to the Hub',
   'Autres add-ons': 'Other add-ons',
@@ -646,14 +646,13 @@ export default {
     'Moving a folder requires the Hub for Windows and a detected MSFS destination.',
   'Mettre « {0} » de côté ? Ses fichiers seront conservés hors du dossier Community et cet add-on ne sera plus chargé par le simulateur.':
     'Set “{0}” aside? Its files will be kept outside the Community folder and the simulator will no longer load this add-on.',
-  'Mise en quarantaine': 'Moving to quarantine',
-  'Conflit deplace': 'Conflict moved',
+  'Mise en quarantaine': 'Setting the folder aside',
+  'Conflit deplace': 'Folder set aside',
   'Le dossier a bien été mis de côté, mais la liste n’a pas pu être actualisée. Relancez « Détecter les add-ons ».':
     'The folder was set aside, but the list could not be refreshed. Run “Detect add-ons” again.',
   'Conflit resolu': 'Conflict resolved',
   'Resolution interrompue': 'Resolution interrupted',
-  "Le dossier conflictuel n'a pas pu etre mis en quarantaine.":
-    'The conflicting folder could not be moved to quarantine.',
+  "Le dossier conflictuel n'a pas pu etre mis en quarantaine.": 'The conflicting folder could not be set aside.',
   installation: 'installation',
   installations: 'installations',
   'compatibilité 2020': '2020 compatibility',

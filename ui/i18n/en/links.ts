@@ -16,7 +16,6 @@ export default {
   'Addon absent du catalogue': 'Add-on missing from the catalogue',
   'Ce lien Talvena Hub ne correspond pas au catalogue charge.':
     'This Talvena Hub link does not match the loaded catalogue.',
-  'Demande {0} reçue': '{0} request received',
   'Fiche ouverte depuis un lien': 'Details opened from a link',
   'Installation: {0}': 'Installation: {0}',
   'Catalogue: {0}': 'Catalogue: {0}',
@@ -85,8 +84,8 @@ export default {
   'Ce lien désigne deux destinations différentes. Ouvrez l’installation depuis Add-ons installés.':
     'This link names two different destinations. Open the installation from Installed add-ons.',
   'L’installation demandée n’existe pas ou la cible est ambiguë.':
-    'The requested installation does not exist or the target is ambiguous.',
+    'The installation does not exist, or the link does not say which one it means. Open it from Installed add-ons.',
   'L’état local a changé depuis la création de ce lien. Vérifiez la fiche.':
-    'The local state has changed since this link was created. Check the add-on’s details.',
+    'This installation has changed since the link was created. Check the add-on’s details.',
   'Lien Talvena Hub': 'Talvena Hub link',
 } satisfies Record<string, string>

@@ -15,11 +15,11 @@ export default {
   'Le navigateur n’a pas pu être ouvert. Ouvrez le lien Talvena manuellement.':
     'The browser could not be opened. Open the Talvena link manually.',
   'La session a expiré. Révoquez cet appareil depuis Ma bibliothèque.':
-    'The session has expired. Revoke this device from My library.',
+    'The session has expired. Revoke this device in “My library” on the Talvena website.',
   'La session n’autorise plus la révocation. Utilisez Ma bibliothèque sur Talvena.':
     'The session no longer allows revocation. Use My library on Talvena.',
   'La session sécurisée est absente. Révoquez cet appareil depuis Ma bibliothèque.':
-    'The secure session is missing. Revoke this device from My library.',
+    'The secure session is missing. Revoke this device in “My library” on the Talvena website.',
   'Add-on repéré dans ce simulateur.': 'Add-on found in this simulator.',
   'Présent dans les fichiers locaux de ce simulateur.': 'Present in this simulator’s local files.',
   'Cet add-on n’a pas été repéré dans ce simulateur.': 'This add-on was not found in this simulator.',

@@ -167,7 +167,7 @@ export default {
   'Téléchargement de la mise à jour du Hub': 'Downloading the Hub update',
   'Vérification indisponible': 'Verification unavailable',
   'Cette version du Hub se met à jour avec un nouvel installateur Talvena.':
-    'This Hub version updates through a new Talvena installer.',
+    'This copy of the Hub cannot update itself. Run the new Talvena installer.',
   'Le Hub vérifie les mises à jour disponibles.': 'The Hub is checking for available updates.',
   'La version {0} est disponible.': 'Version {0} is available.',
   'La mise à jour est prête à être installée.': 'The update is ready to install.',

@@ -36,7 +36,7 @@ export default {
   'Chargez les informations vérifiées de cet add-on avant sa prise en charge.':
     'Load this add-on’s verified information before the Hub takes it over.',
   "L'adoption d'un add-on existant exige le registre natif du Hub desktop.":
-    'Taking over an existing add-on requires the native registry of the desktop Hub.',
+    'Adding an existing add-on to the Hub requires the native registry of the desktop Hub.',
   'La désinstallation fichier par fichier exige le Hub desktop.': 'Uninstalling file by file requires the desktop Hub.',
   Catalogue: 'Catalogue',
   Version: 'Version',

@@ -7,7 +7,7 @@ import { serveCatalog } from './testing/maker'
 const unavailable =
   'Le catalogue est indisponible pour le moment. Vérifiez votre connexion et réessayez. Vos fichiers installés restent sur cet ordinateur.'
 const notPublished = 'Aucun catalogue n’est disponible pour le moment. Les nouvelles installations sont indisponibles.'
-const unexpectedFormat = 'Le catalogue ne correspond pas au format vérifié attendu. Actualisez le Hub.'
+const unexpectedFormat = 'Le catalogue ne correspond pas au format vérifié attendu. Mettez le Hub à jour.'
 const mismatch = 'Une fiche ne correspond pas à sa publication vérifiée. Actualisez le catalogue.'
 
 const envelopes = () => [makeEnvelope(1), makeEnvelope(2), makeEnvelope(3)]

@@ -138,7 +138,7 @@ test.each<[string, Resolution, string, string?]>([
     'the other simulator is needed',
     { chosen: [msfs2020], signed: [msfs2024] },
     'blocked installations',
-    'Add-on 1 est prévu pour MSFS 2024. Votre sélection actuelle : MSFS 2020. Sélectionnez MSFS 2024 dans',
+    'L’add-on « Add-on 1 » est prévu pour MSFS 2024. Votre sélection actuelle : MSFS 2020. Sélectionnez MSFS 2024 dans',
   ],
   [
     '…and not detected',

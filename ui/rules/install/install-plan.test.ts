@@ -93,16 +93,16 @@ test('dependencies inform and never block; a conflict that is there blocks', asy
       'warning',
       'Le Hub tentera aussi d’installer cet élément associé. S’il est indisponible, l’installation de l’add-on choisi pourra continuer.',
     ],
-    ['ok', "Dependance prevue dans la file d'installation."],
+    ['ok', 'Dépendance prévue dans la file d’installation.'],
     ['warning', 'Une note. Cet élément n’a pas été détecté. Vous pouvez continuer l’installation.'],
-    ['ok', 'Aucun dossier old gere par le Hub.'],
+    ['ok', 'Aucun dossier old géré par le Hub.'],
   ])
 
   const blocked = buildInstallPlan({ ...situation, scannedConflictPackageNames: ['old'] })
   expect(blocked.canInstall).toBe(false)
   expect(blocked.diagnostics.at(-1)).toMatchObject({
     severity: 'error',
-    message: 'Dossier old detecte dans Community. Retirez-le.',
+    message: 'Dossier old détecté dans Community. Retirez-le.',
     display: { label: 'Old', message: 'Un add-on installé peut entrer en conflit avec celui-ci. Retirez-le.' },
   })
 })
@@ -152,7 +152,7 @@ test('dependencies come first, and a cycle is reported once', async () => {
   expect(order.orderedAddons.map(({ name }) => name)).toEqual(['Add-on 2', 'Add-on 1'])
   expect(order.addedDependencyIds).toEqual([uuid(2)])
   expect(order.diagnostics.map(({ id, message }) => [id, message])).toEqual([
-    [`dependency-cycle-${uuid(1)}`, `Cycle detecte : ${uuid(1)} -> ${uuid(2)} -> ${uuid(1)}.`],
-    [`dependency-missing-${uuid(1)}-${uuid(9)}`, 'Dependance Talvena requise introuvable dans le catalogue.'],
+    [`dependency-cycle-${uuid(1)}`, `Cycle détecté : ${uuid(1)} -> ${uuid(2)} -> ${uuid(1)}.`],
+    [`dependency-missing-${uuid(1)}-${uuid(9)}`, 'Dépendance Talvena requise introuvable dans le catalogue.'],
   ])
 })

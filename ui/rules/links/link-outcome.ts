@@ -177,6 +177,15 @@ const addonMissing = (
   }),
 })
 
+/** What a link asks to be confirmed. */
+export const requestTitles = {
+  install: 'Installation demandée',
+  update: 'Mise à jour demandée',
+  repair: 'Réparation demandée',
+  uninstall: 'Désinstallation demandée',
+  open: 'Fiche ouverte depuis un lien',
+}
+
 const addonOpened = ({ request, catalog }: CheckedLink, addon: CatalogAddon, detail: string): LinkOutcome => {
   const isRequest = request.action !== 'open'
   const isDirect = isVerified(catalog) && isDirectInstallLink(request)
@@ -190,7 +199,7 @@ const addonOpened = ({ request, catalog }: CheckedLink, addon: CatalogAddon, det
       prefix: `link-${addon.id}`,
       addonId: addon.id,
       addonName: addon.name,
-      message: isRequest ? translate`Demande ${request.action} reçue` : translate('Fiche ouverte depuis un lien'),
+      message: translate(requestTitles[request.action]),
       detail,
     }),
   }

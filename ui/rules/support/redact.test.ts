@@ -53,9 +53,9 @@ test.each([
 ])('a report says less: %s', (text, masked) => expect(maskReportText(text)).toBe(masked))
 
 test('a long hostile text takes linear time', () => {
-  const started = performance.now()
+  const started = process.cpuUsage()
   for (const piece of ['a.', 'a-', '{', '"a', 'token', '://a', '@a.', '-----BEGIN ']) {
     redactDiagnosticText(piece.repeat(100_000 / piece.length))
   }
-  expect(performance.now() - started).toBeLessThan(12_000) // a quadratic rule needs minutes
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(12_000) // a quadratic rule needs minutes
 })

@@ -4,7 +4,7 @@ import { clearPendingRequest, runPendingInstallRequest } from '../../actions/lin
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { displayTargetName, simulatorLabel } from '../../rules/install/targets'
-import { designatedInstallation } from '../../rules/links/link-outcome'
+import { designatedInstallation, requestTitles } from '../../rules/links/link-outcome'
 import { isAddonBusy, useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
@@ -12,10 +12,10 @@ import { Fact } from '../../widgets/Fact'
 import { Icon } from '../../widgets/Icon'
 
 const looks = {
-  install: { title: 'Installation demandée', label: 'Confirmer l’installation', icon: Download },
-  update: { title: 'Mise à jour demandée', label: 'Mettre à jour', icon: RefreshCw },
-  repair: { title: 'Réparation demandée', label: 'Réparer', icon: Wrench },
-  uninstall: { title: 'Désinstallation demandée', label: 'Désinstaller', icon: Trash2 },
+  install: { label: 'Confirmer l’installation', icon: Download },
+  update: { label: 'Mettre à jour', icon: RefreshCw },
+  repair: { label: 'Réparer', icon: Wrench },
+  uninstall: { label: 'Désinstaller', icon: Trash2 },
 }
 
 /** The foot of an add-on's sheet, while a link's request for that add-on waits. */
@@ -28,15 +28,16 @@ export const PendingInstallPanel = ({ addon }: { addon: CatalogAddon }) => {
   if (!request || request.action === 'open') return null
 
   const isInstall = request.action === 'install'
-  const { title, label, icon } = looks[request.action]
+  const { label, icon } = looks[request.action]
+  const title = translate(requestTitles[request.action])
   const ownReason = isInstall ? addonActionFor(addon).disabledTitle : undefined
   const reason = isFree ? ownReason : blockedNotice()
   const idleLabel = isInstall && !target ? 'Configurer le simulateur et installer' : label
   return (
-    <section className="dock decision" aria-label={translate(title)}>
+    <section className="dock decision" aria-label={title}>
       <div>
         <p className="eyebrow">{translate('Depuis le site Talvena')}</p>
-        <h2>{translate(title)}</h2>
+        <h2>{title}</h2>
         <p>{reason ?? translate('Confirmez pour continuer sur cet ordinateur.')}</p>
         <dl>
           <Fact label="Dossier">

@@ -2,7 +2,7 @@ import { FolderOpen } from 'lucide-react'
 import { chooseSimulators } from '../../actions/install/simulator-choice'
 import { isNativeRuntime } from '../../bridge/host'
 import { translate } from '../../i18n/translate'
-import { selectedSimulatorIds } from '../../rules/install/targets'
+import { displayTargetName, selectedSimulatorIds } from '../../rules/install/targets'
 import { simulatorNames } from '../../rules/install/words'
 import { isInstallationBusy } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
@@ -37,7 +37,7 @@ export const InstallationSettings = () => {
       </div>
       {targets.length > 0 && (
         <Fold title={translate('Voir les dossiers détectés')}>
-          <p className="note target-names">{targets.map(({ name }) => name).join('\n')}</p>
+          <p className="note target-names">{targets.map(({ name }) => displayTargetName(name)).join('\n')}</p>
         </Fold>
       )}
     </Setting>

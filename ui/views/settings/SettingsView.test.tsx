@@ -66,7 +66,7 @@ test('a status read that was under way does not undo a clearing', async () => {
 test('a failed clearing of update files is shown and recorded, and can be repeated', async () => {
   await showDiskSpace()
   await userEvent.click(button('Supprimer les téléchargements incomplets (3)'))
-  await waitFor(() => expect(hub.getState().notice?.message).toMatch(/^Les preparations incompletes/))
+  await waitFor(() => expect(hub.getState().notice?.message).toMatch(/^Les préparations incomplètes/))
   native.answers.clear_hub_installer_partial_downloads = { ...partials, partialCount: 0 }
   await userEvent.click(button('Supprimer les téléchargements incomplets (3)'))
   await waitFor(() => expect(screen.queryByText(/incomplets \(/)).toBeNull())
