@@ -61,7 +61,21 @@ Step with_user_files(Step step, std::vector<std::string> packages) {
 
 const Step nothing = [](const fs::path&) { return Result<void>(); };
 
-/// After the next start and one listing, all is as `set_up` left it or as `after` says.
+/// Starts the Hub while an empty mount point stands in Community's place.
+Result<void> start_without_disk(const fs::path& data) {
+  const auto community = enter_profile(data), disk = data / "disk";
+  fs::rename(community, disk);
+  fs::create_directory(community);
+  const auto started = recover_at_start_up();
+  const auto listed = get_installed_addons();
+  EXPECT_THAT(listed.value_or(std::vector<NativeRegistryEntry>()), testing::IsEmpty());
+  fs::remove(community);
+  fs::rename(disk, community);
+  return started;
+}
+
+/// After the next start and one listing, all is as `set_up` left it or as `after` says. So it is when Community's disk
+/// is absent at the next start, and back at the one after it.
 void survive(const Step& set_up, const Step& operation, const State& after, std::size_t one_pair_in) {
   as_ordinary_user([&] {
     const SmallDisk disk(memory_folder(), install_room);
@@ -73,15 +87,22 @@ void survive(const Step& set_up, const Step& operation, const State& after, std:
     const TemporaryFolder untouched(memory_folder());
     prepare(untouched.path());
     const auto before = state_of(untouched.path());
-    survive_every_interruption({.prepare = prepare,
-                                .operation = [&](const fs::path& data) { return operation(enter_profile(data)); },
-                                .recovery = [](const fs::path&) { return recover_at_start_up(); },
-                                .check =
-                                    [&](const fs::path& data, Ending ending) {
-                                      const auto& other = ending == Ending::succeeded ? after : before;
-                                      EXPECT_THAT(state_of(data), testing::AnyOf(after, other));
-                                    },
-                                .one_pair_in = one_pair_in});
+    CrashScenario scenario{.prepare = prepare,
+                           .operation = [&](const fs::path& data) { return operation(enter_profile(data)); },
+                           .recovery = [](const fs::path&) { return recover_at_start_up(); },
+                           .check =
+                               [&](const fs::path& data, Ending ending) {
+                                 const auto& other = ending == Ending::succeeded ? after : before;
+                                 EXPECT_THAT(state_of(data), testing::AnyOf(after, other));
+                               },
+                           .one_pair_in = one_pair_in};
+    survive_every_interruption(scenario);
+    scenario.recovery = [](const fs::path& data) -> Result<void> {
+      TRY(start_without_disk(data));
+      return recover_at_start_up();
+    };
+    scenario.one_pair_in *= 7;
+    survive_every_interruption(scenario);
   });
 }
 

@@ -69,6 +69,13 @@ std::vector<std::string> package_names(const std::vector<BundleOperationEntry>& 
   return names;
 }
 
+std::vector<std::string> sorted_package_names(std::vector<std::string> names) {
+  std::ranges::stable_sort(names, {}, to_lower);
+  const auto repeated = std::ranges::unique(names, {}, to_lower);
+  names.erase(repeated.begin(), repeated.end());
+  return names;
+}
+
 Result<void> write_bundle_operation_journal(const fs::path& bundle_folder, BundleOperationJournal& journal) {
   journal.updated_at = now_rfc3339();
   return write_state_file(bundle_folder / bundle_journal_name, {write_record(journal, Layout::indented)},
@@ -85,16 +92,16 @@ Result<void> clear_bundle_operation_journal(const fs::path& bundle_folder) {
   return remove_file_if_present(bundle_folder / bundle_journal_name).or_say("Unable to clear bundle journal: ");
 }
 
-Result<std::optional<BundleOperationJournal>> read_bundle_operation_journal(const fs::path& bundle_folder) {
+Result<std::optional<BundleOperationJournal>> read_bundle_operation_journal(const fs::path& journal_file) {
   TRY(auto journal, read_record_file<BundleOperationJournal>(
-                        bundle_folder / bundle_journal_name, limits::bundle_journal,
+                        journal_file, limits::bundle_journal,
                         {.inspect = "Unable to inspect interrupted bundle journal: ",
                          .not_regular = "Interrupted bundle journal must be a regular file.",
                          .too_large = "Interrupted bundle journal exceeds the native size limit.",
                          .read = "Unable to read interrupted bundle journal: ",
                          .invalid = "Unable to parse interrupted bundle journal: "}));
   if (!journal) return journal;
-  TRY(check_journal(*journal, bundle_folder));
+  TRY(check_journal(*journal, journal_file.parent_path()));
   TRY(auto names, check_entries(*journal));
   if (journal->registry_baseline) TRY(check_baseline(*journal->registry_baseline, std::move(names)));
   return journal;

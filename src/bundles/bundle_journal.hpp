@@ -37,12 +37,14 @@ BOOST_DESCRIBE_STRUCT(BundleOperationJournal, (),
                        updated_at))
 
 std::vector<std::string> package_names(const std::vector<BundleOperationEntry>& entries);
+/// Ordered by lower-cased name, without names that differ in letter case alone.
+std::vector<std::string> sorted_package_names(std::vector<std::string> names);
 
 /// Sets `updated_at`. Durable before this returns; after a failure the previous stage remains.
 Result<void> write_bundle_operation_journal(const fs::path& bundle_folder, BundleOperationJournal& journal);
 Result<void> clear_bundle_operation_journal(const fs::path& bundle_folder);
 
 /// Nothing without a journal. Refuses one that does not describe an operation on this very add-on.
-Result<std::optional<BundleOperationJournal>> read_bundle_operation_journal(const fs::path& bundle_folder);
+Result<std::optional<BundleOperationJournal>> read_bundle_operation_journal(const fs::path& journal_file);
 
 }  // namespace hub

@@ -22,7 +22,7 @@ BundleOperationJournal sound_journal() {
 }
 
 std::string reading(const fs::path& folder) {
-  const auto journal = read_bundle_operation_journal(folder);
+  const auto journal = read_bundle_operation_journal(folder / bundle_journal_name);
   return !journal ? journal.error().message : *journal ? (*journal)->stage : "nothing";
 }
 

@@ -8,13 +8,6 @@
 
 namespace hub {
 
-std::vector<std::string> sorted_package_names(std::vector<std::string> names) {
-  std::ranges::stable_sort(names, {}, to_lower);
-  const auto repeated = std::ranges::unique(names, {}, to_lower);
-  names.erase(repeated.begin(), repeated.end());
-  return names;
-}
-
 Result<BundleOperation> BundleOperation::begin(const fs::path& community, const std::string& addon_id,
                                                const std::string& operation_id, std::string_view kind) {
   TRY(auto folder, bundle_operation_folder(community, addon_id));
@@ -26,8 +19,7 @@ Result<BundleOperation> BundleOperation::begin(const fs::path& community, const 
 }
 
 Result<std::vector<std::string>> BundleOperation::interrupted_packages() const {
-  TRY(const auto interrupted, read_bundle_operation_journal(folder_));
-  return interrupted ? package_names(interrupted->entries) : std::vector<std::string>();
+  return packages_in_bundle_journals(folder_);
 }
 
 Result<void> BundleOperation::lock_packages(const std::vector<std::string>& names) {
@@ -60,8 +52,9 @@ Result<void> BundleOperation::commit(const std::function<Result<void>()>& change
 }
 
 Result<void> BundleOperation::finish() const {
-  TRY(remove_bundle_leftovers(community, journal));
-  return clear_bundle_operation_journal(folder_);
+  if (remove_bundle_leftovers(community, journal)) return clear_bundle_operation_journal(folder_);
+  ignore(set_journal_aside(folder_ / bundle_journal_name), "the next recovery does it");
+  return {};
 }
 
 }  // namespace hub

@@ -10,9 +10,6 @@
 
 namespace hub {
 
-/// Ordered by lower-cased name, without names that differ in letter case alone.
-std::vector<std::string> sorted_package_names(std::vector<std::string> names);
-
 class BundleOperation {
  public:
   /// Takes the hold and the bundle's lock. `kind` is a journal_kind.

@@ -39,10 +39,7 @@ Result<EntryFolders> folders_of(const fs::path& community, const BundleOperation
 }
 
 /// What has come into the place of a package since the interruption belongs to the user, and goes to quarantine.
-Result<void> clear_place(const fs::path& community, const fs::path& package, const fs::path& original,
-                         std::string_view what) {
-  TRY(const bool exists, has_community_subdirectory(community, package));
-  if (!exists) return {};
+Result<void> clear_place(const fs::path& package, const fs::path& original, std::string_view what) {
   return (holds_only_own_work(package, {}, original) ? remove_tree(package) : quarantine_if_present(package))
       .or_say(what);
 }
@@ -61,6 +58,7 @@ Result<void> remove_deployed_package(const fs::path& community, const EntryFolde
 Result<bool> was_deployed_by(std::string_view operation_id, const fs::path& package) {
   constexpr std::string_view what = "Unable to read deployed bundle manifest: ";
   const auto file = package / install_manifest_name;
+  if (!is_folder(package)) return false;
   TRY(const auto status, inspect_if_present(file).or_say(what));
   if (!status || status->kind != EntryKind::file || status->size > limits::install_manifest) return false;
   TRY(const auto text, read_file(file, limits::install_manifest).or_say(what));
@@ -70,21 +68,19 @@ Result<bool> was_deployed_by(std::string_view operation_id, const fs::path& pack
 
 Result<void> roll_back_package(const fs::path& community, const EntryFolders& folders, const std::string& name,
                                bool is_new, std::string_view operation_id) {
-  TRY(const bool exists, has_community_subdirectory(community, folders.package));
   // With its backup gone or not yet made, the previous package itself stands here.
-  if (exists && (is_new || folders.backup)) {
+  if (is_new || folders.backup) {
     TRY(const bool deployed, was_deployed_by(operation_id, folders.package));
     if (deployed) TRY(remove_deployed_package(community, folders, name));
-    else if (folders.backup)
-      return fail("Refusing to roll back bundle package changed outside this operation: {}", name);
   }
   if (!folders.backup) return {};
+  TRY(clear_place(folders.package, *folders.backup, "Unable to clear the place of a bundle package: "));
   return move_no_replace(*folders.backup, folders.package).or_say("Unable to restore bundle package backup: ");
 }
 
-Result<void> roll_back_retired_package(const fs::path& community, const EntryFolders& folders) {
+Result<void> roll_back_retired_package(const EntryFolders& folders) {
   if (!folders.backup) return {};
-  TRY(clear_place(community, folders.package, *folders.backup, "Unable to remove partially retired bundle package: "));
+  TRY(clear_place(folders.package, *folders.backup, "Unable to remove partially retired bundle package: "));
   return move_no_replace(*folders.backup, folders.package).or_say("Unable to restore retired bundle package backup: ");
 }
 
@@ -125,7 +121,7 @@ Result<std::vector<NativeRegistryEntry>> read_recovered_bundle_install_manifests
 Result<void> roll_back_packages(const fs::path& community, const BundleOperationJournal& journal) {
   for (const auto& entry : journal.entries | std::views::reverse) {
     TRY(const auto folders, folders_of(community, entry, installing_prefix));
-    if (entry.retired) TRY(roll_back_retired_package(community, folders));
+    if (entry.retired) TRY(roll_back_retired_package(folders));
     else
       TRY(roll_back_package(community, folders, entry.package_name, /*is_new=*/!entry.backup_name,
                             journal.operation_id));
@@ -139,7 +135,7 @@ Result<void> restore_uninstalled_packages(const fs::path& community, const Bundl
     TRY(const auto folders, folders_of(community, entry, uninstall_prefix));
     TRY(const bool moved, has_community_subdirectory(community, folders.staging));
     if (!moved) continue;
-    TRY(clear_place(community, folders.package, folders.staging, "Unable to remove partial bundle uninstall output: "));
+    TRY(clear_place(folders.package, folders.staging, "Unable to remove partial bundle uninstall output: "));
     TRY(move_no_replace(folders.staging, folders.package).or_say("Unable to restore bundle uninstall backup: "));
   }
   return {};
@@ -151,27 +147,52 @@ Result<void> rebuild_registry_records(const fs::path& community, const std::vect
   return replace_registry_records(community, std::move(records), names);
 }
 
-Result<void> finish_committed_bundle(const fs::path& community, const BundleOperationJournal& journal) {
-  TRY(remove_bundle_leftovers(community, journal));
-  ignore(rebuild_registry_records(community, package_names(journal.entries)), "the next listing corrects the registry");
-  return {};
+/// Whether one of the folders stands there that the operation has made or moved. None does where the disk is absent.
+Result<bool> sees_its_folders(const fs::path& community, const BundleOperationJournal& journal) {
+  const bool install = journal.operation_kind == journal_kind::install;
+  for (const auto& entry : journal.entries) {
+    TRY(const auto folders, folders_of(community, entry, install ? installing_prefix : uninstall_prefix));
+    const bool is_new = install && !entry.backup_name && !entry.retired;
+    if (folders.backup || is_present(folders.staging) || (is_new && is_present(folders.package))) return true;
+  }
+  return false;
 }
 
-Result<void> roll_back_bundle(const fs::path& community, const BundleOperationJournal& journal) {
+Result<void> roll_back_bundle(const fs::path& community, const BundleOperationJournal& journal, bool sees_folders) {
   TRY(journal.operation_kind == journal_kind::install ? roll_back_packages(community, journal)
                                                       : restore_uninstalled_packages(community, journal));
   const auto names = package_names(journal.entries);
-  return journal.registry_baseline ? replace_registry_records(community, *journal.registry_baseline, names)
-                                   : rebuild_registry_records(community, names);
+  if (journal.registry_baseline) return replace_registry_records(community, *journal.registry_baseline, names);
+  return sees_folders ? rebuild_registry_records(community, names) : Result<void>();
+}
+
+Result<void> recover_by_journal(const fs::path& community, const fs::path& file) {
+  TRY(const auto journal, read_bundle_operation_journal(file));
+  if (!journal) return {};
+  const bool is_aside = file.filename() != bundle_journal_name, committed = journal->stage == journal_stage::committed;
+  const auto seen = sees_its_folders(community, *journal);
+  if (!seen && !committed) return std::unexpected(seen.error());
+  const bool sees_folders = seen.value_or(true);  // what cannot be inspected is not deleted either
+  if (is_aside && !sees_folders) return {};
+  bool over = sees_folders;
+  if (committed) {
+    over = remove_bundle_leftovers(community, *journal);
+    if (sees_folders)
+      ignore(rebuild_registry_records(community, package_names(journal->entries)),
+             "the next listing corrects the registry");
+  } else {
+    TRY(roll_back_bundle(community, *journal, sees_folders));
+  }
+  if (over) return remove_file_if_present(file).or_say("Unable to clear bundle journal: ");
+  return is_aside ? Result<void>() : set_journal_aside(file);
 }
 
 Result<void> recover_locked_bundle(const fs::path& community, const fs::path& bundle_folder) {
   const auto operation_id = fmt::format("startup-bundle-recovery-{}", unix_milliseconds());
   TRY(const auto hold, hold_community(community));
   TRY(const auto bundle_lock, acquire_operation_lock(bundle_folder, operation_id));
-  TRY(const auto journal, read_bundle_operation_journal(bundle_folder));
-  if (!journal) return {};
-  TRY(const auto packages, lock_packages_in_order(community, package_names(journal->entries), operation_id));
+  TRY(auto names, packages_in_bundle_journals(bundle_folder));
+  TRY(const auto packages, lock_packages_in_order(community, std::move(names), operation_id));
   return recover_bundle_operation(community, bundle_folder);
 }
 
@@ -189,69 +210,90 @@ Result<std::vector<fs::path>> list_bundle_folders(const fs::path& community) {
   TRY(auto entries, list_folder(states).or_say("Unable to enumerate bundle recovery journals: "));
   std::ranges::stable_sort(entries, {}, [](const FolderEntry& entry) { return to_lower(entry.name); });
   std::vector<fs::path> folders;
-  for (const auto& entry : entries) {
-    if (entry.kind != EntryKind::folder) return fail("Bundle recovery entry must be a real directory.");
-    folders.push_back(states / entry.name);
-  }
+  for (const auto& entry : entries)
+    if (entry.kind == EntryKind::folder) folders.push_back(states / entry.name);
   return folders;
 }
 
-/// After a failure, `failed_folder` holds the journal that caused it, if one did.
-Result<void> recover_bundles_in(const fs::path& community, fs::path& failed_folder) {
-  TRY(require_real_directory(community, "Community recovery target"));
-  TRY(const auto folders, list_bundle_folders(community));
-  for (const auto& folder : folders) {
-    failed_folder = folder;
-    TRY(const auto journal,
-        inspect_if_present(folder / bundle_journal_name).or_say("Unable to inspect bundle recovery journal: "));
-    if (journal) TRY(recover_locked_bundle(community, folder));
-  }
-  failed_folder.clear();
-  return {};
+/// Whether there is anything to do. A journal that was set aside counts once it sees its folders again.
+Result<bool> needs_recovery(const fs::path& community, const fs::path& bundle_folder) {
+  TRY(const auto journal,
+      inspect_if_present(bundle_folder / bundle_journal_name).or_say("Unable to inspect bundle recovery journal: "));
+  if (journal) return true;
+  return std::ranges::any_of(list_set_aside_journals(bundle_folder), [&](const fs::path& file) {
+    const auto aside = read_bundle_operation_journal(file);
+    return aside && *aside && sees_its_folders(community, **aside).value_or(false);
+  });
 }
 
-Result<void> recover_all_bundles(const std::vector<CommunityTarget>& targets, fs::path& failed_folder) {
-  std::set<fs::path> visited;
+Result<void> recover_bundle_in(const fs::path& community, const fs::path& bundle_folder) {
+  TRY(const bool needed, needs_recovery(community, bundle_folder));
+  return needed ? recover_locked_bundle(community, bundle_folder) : Result<void>();
+}
+
+/// False when the disk refuses: it is full, read-only or failing. After a failure, `place` says where to look.
+Result<bool> recover_bundles_in(const fs::path& community, std::string& place) {
+  place = "The folder is " + utf8_text(community);
+  TRY(require_real_directory(community, "Community recovery target"));
+  TRY(const auto folders, list_bundle_folders(community));
+  bool finished = true;
+  for (const auto& folder : folders) {
+    place = "The journal is in " + utf8_text(folder);
+    const auto recovered = recover_bundle_in(community, folder);
+    if (!recovered && !recovered.error().system_code) return std::unexpected(recovered.error());
+    finished &= recovered.has_value();
+  }
+  return finished;
+}
+
+Result<std::set<fs::path>> recover_all_bundles(const std::vector<CommunityTarget>& targets, std::string& place) {
+  std::set<fs::path> visited, unfinished;
   for (const auto& target : targets) {
     if (!target.exists) continue;
-    TRY(const auto community, canonical_path(target.path).or_say("Unable to resolve detected Community folder: "));
-    if (visited.insert(community).second) TRY(recover_bundles_in(community, failed_folder));
+    const auto community = canonical_path(target.path);
+    if (!community || !visited.insert(*community).second) continue;
+    const auto finished = recover_bundles_in(*community, place);
+    if (!finished && !finished.error().system_code) return std::unexpected(finished.error());
+    if (!finished.value_or(false)) unfinished.insert(*community);
   }
-  return {};
+  return unfinished;
 }
 
 }  // namespace
 
-Result<void> recover_bundles_at_startup(const std::vector<CommunityTarget>& targets) {
-  fs::path folder;
-  auto recovered = recover_all_bundles(targets, folder);
-  if (!recovered && !folder.empty()) recovered.error().message += "\nThe journal is in " + utf8_text(folder);
+Result<std::set<fs::path>> recover_bundles_at_startup(const std::vector<CommunityTarget>& targets) {
+  std::string place;
+  auto recovered = recover_all_bundles(targets, place);
+  if (!recovered) recovered.error().message += '\n' + place;
   return recovered;
 }
 
-Result<void> recover_interrupted_bundle_operations(const std::vector<CommunityTarget>& targets) {
-  fs::path unused;
+Result<std::set<fs::path>> recover_interrupted_bundle_operations(const std::vector<CommunityTarget>& targets) {
+  std::string unused;
   return recover_all_bundles(targets, unused);
 }
 
-Result<void> recover_bundle_operation(const fs::path& community, const fs::path& bundle_folder) {
-  TRY(const auto journal, read_bundle_operation_journal(bundle_folder));
-  if (!journal) return {};
-  TRY(journal->stage == journal_stage::committed ? finish_committed_bundle(community, *journal)
-                                                 : roll_back_bundle(community, *journal));
-  return clear_bundle_operation_journal(bundle_folder);
+Result<std::vector<std::string>> packages_in_bundle_journals(const fs::path& bundle_folder) {
+  TRY(const auto journal, read_bundle_operation_journal(bundle_folder / bundle_journal_name));
+  auto names = journal ? package_names(journal->entries) : std::vector<std::string>();
+  for (const auto& file : list_set_aside_journals(bundle_folder))
+    if (const auto aside = read_bundle_operation_journal(file); aside && *aside)
+      for (auto& name : package_names((*aside)->entries)) names.push_back(std::move(name));
+  return sorted_package_names(std::move(names));
 }
 
-/// The operation has taken effect, so only a folder that cannot be inspected is a failure.
-Result<void> remove_bundle_leftovers(const fs::path& community, const BundleOperationJournal& journal) {
+Result<void> recover_bundle_operation(const fs::path& community, const fs::path& bundle_folder) {
+  for (const auto& file : list_set_aside_journals(bundle_folder))
+    ignore(recover_by_journal(community, file), "it blocks nothing");
+  return recover_by_journal(community, bundle_folder / bundle_journal_name);
+}
+
+bool remove_bundle_leftovers(const fs::path& community, const BundleOperationJournal& journal) {
   const bool install = journal.operation_kind == journal_kind::install;
   std::vector<fs::path> leftovers;
-  for (const auto& entry : journal.entries) {
-    TRY(const auto folders, folders_of(community, entry, install ? installing_prefix : uninstall_prefix));
-    if (folders.backup) leftovers.push_back(*folders.backup);
-    leftovers.push_back(folders.staging);
-  }
-  return dispose_of_backups(community, leftovers);
+  for (const auto& entry : journal.entries)
+    if (const auto name = install ? entry.backup_name : entry.staging_name) leftovers.push_back(community / *name);
+  return leftovers.empty() || dispose_of_backups(community, leftovers);
 }
 
 }  // namespace hub

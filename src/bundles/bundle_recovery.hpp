@@ -5,20 +5,26 @@
 // `community` is a canonical path everywhere. Callers of the single steps hold the locks of the bundle and of all its
 // packages.
 
+#include <set>
+
 #include "bundles/bundle_journal.hpp"
 #include "simulators/community_targets.hpp"
 
 namespace hub {
 
-/// Before the first command. A failure names, on a line of its own, the folder that holds the journal.
-Result<void> recover_bundles_at_startup(const std::vector<CommunityTarget>& targets);
-/// Takes the locks itself, and fails when an operation holds one.
-Result<void> recover_interrupted_bundle_operations(const std::vector<CommunityTarget>& targets);
+/// Takes the locks itself, and fails when an operation holds one or a journal is damaged. Answers the Community folders
+/// where the disk kept a recovery from finishing: the next call or operation tries again.
+Result<std::set<fs::path>> recover_interrupted_bundle_operations(const std::vector<CommunityTarget>& targets);
+/// The same before the first command. A failure names, on a line of its own, the folder to look at.
+Result<std::set<fs::path>> recover_bundles_at_startup(const std::vector<CommunityTarget>& targets);
+
+/// The packages whose locks recover_bundle_operation() needs.
+Result<std::vector<std::string>> packages_in_bundle_journals(const fs::path& bundle_folder);
 
 /// Does nothing without a journal. Also undoes an operation whose step failed.
 Result<void> recover_bundle_operation(const fs::path& community, const fs::path& bundle_folder);
 
-/// Deletes what a committed operation moved aside.
-Result<void> remove_bundle_leftovers(const fs::path& community, const BundleOperationJournal& journal);
+/// Deletes what a committed operation moved aside. False when that is out of reach: its journal is then set aside.
+bool remove_bundle_leftovers(const fs::path& community, const BundleOperationJournal& journal);
 
 }  // namespace hub

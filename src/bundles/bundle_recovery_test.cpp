@@ -74,7 +74,8 @@ void prepare(const fs::path& data) {
 }
 
 Result<void> recover(const fs::path& data) {
-  return recover_interrupted_bundle_operations({{.path = Place(data).community, .exists = true}});
+  TRY(const auto unfinished, recover_interrupted_bundle_operations({{.path = Place(data).community, .exists = true}}));
+  return unfinished.empty() ? Result<void>() : fail("unfinished");
 }
 
 /// Restores the environment variables that Place sets.
@@ -94,24 +95,28 @@ void interrupt_update(const fs::path& data) {
   ASSERT_TRUE(write_bundle_operation_journal(place.state, journal));
 }
 
-TEST_F(BundleRecovery, WhatAnotherProgramPutInPlaceStopsIt) {
-  const TemporaryFolder data(memory_folder());
-  interrupt_update(data.path());
-  const auto folder = data / "Community/A";
-  for (const bool by_another_hub : {true, false}) {
-    if (by_another_hub) {
-      ASSERT_TRUE(write_package(folder, "A", "3", "another operation", new_names));
-    } else {
-      put_file(folder / "foreign", "foreign");
-    }
-    const auto before = everything_in(data / "Community");
-    EXPECT_EQ(recover(data.path()).error().message,
-              "Refusing to roll back bundle package changed outside this operation: A");
-    EXPECT_EQ(everything_in(data / "Community"), before);
-    fs::remove_all(folder);
+TEST_F(BundleRecovery, WhatSomebodyElsePutInPlaceIsKept) {
+  const struct {
+    std::string_view what;
+    std::function<void(const fs::path& folder)> put;
+    std::size_t kept;
+  } cases[] = {
+      {"another operation's package",
+       [](const fs::path& folder) { ASSERT_TRUE(write_package(folder, "A", "3", "another operation", new_names)); }, 1},
+      {"a copy of the old one", [](const fs::path& folder) { put_file(folder / "of-1", "1"); }, 0},
+      {"a link", [](const fs::path& folder) { fs::create_symlink("/", folder); }, 1},
+      {"an empty folder", [](const fs::path& folder) { fs::create_directory(folder); }, 0},
+  };
+  for (const auto& [what, put, kept] : cases) {
+    const TemporaryFolder data(memory_folder());
+    interrupt_update(data.path());
+    put(data / "Community/A");
+    const auto recovered = recover(data.path());
+    EXPECT_TRUE(recovered) << what << ": " << recovered.error().message;
+    EXPECT_TRUE(is_file(data / "Community/A/of-1")) << what;
+    const auto quarantined = list_folder(data / "_talvena-quarantine");
+    EXPECT_EQ(quarantined ? quarantined->size() : 0, kept) << what;
   }
-  EXPECT_TRUE(recover(data.path()));
-  EXPECT_TRUE(is_file(data / "Community/A/of-1"));
 }
 
 // The Hub may start again long after the interruption.
@@ -171,7 +176,7 @@ TEST_F(BundleRecovery, RecoversEveryBundleAtTheStart) {
   const Place place(data.path());
   const auto walk = [&](const fs::path& folder) {
     const auto walked = recover_interrupted_bundle_operations({{.path = folder, .exists = true}});
-    return walked ? "" : walked.error().message;
+    return !walked ? walked.error().message : walked->empty() ? "" : "unfinished";
   };
   fs::create_directory(data / "without state");
   EXPECT_EQ(walk(data / "without state"), "");
@@ -180,8 +185,9 @@ TEST_F(BundleRecovery, RecoversEveryBundleAtTheStart) {
     EXPECT_EQ(walk(place.community), "Another operation is already running for this package and target.");
   }
   put_file(place.state.parent_path() / "file");
-  EXPECT_EQ(walk(place.community), "Bundle recovery entry must be a real directory.");
-  fs::remove(place.state.parent_path() / "file");
+  set_change_hook([](std::string_view what, const fs::path&) { return what == "move" ? EROFS : 0; });
+  EXPECT_EQ(walk(place.community), "unfinished");
+  set_change_hook(nullptr);
   fs::create_directory(place.state.parent_path() / "no journal, no lock");
   EXPECT_EQ(walk(place.community), "");
   EXPECT_TRUE(is_file(place.community / "A/of-1"));

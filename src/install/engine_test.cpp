@@ -218,7 +218,7 @@ TEST_F(Engine, KeepsTheBackupWhenACopiedPackageTakesItsPlaceAndTheRollbackFails)
   });
   EXPECT_THAT(install(single_2), testing::HasSubstr("Rollback also failed"));
   set_change_hook(nullptr);
-  ASSERT_TRUE(recover_interrupted_packages(community));
+  ASSERT_TRUE(recover_interrupted_packages(community, [](const auto&) { return false; }));
   EXPECT_EQ(texts(), before);
 }
 

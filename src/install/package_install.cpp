@@ -10,9 +10,7 @@
 #include "install/user_files.hpp"
 #include "operations/community_hold.hpp"
 #include "operations/managed_files.hpp"
-#include "operations/operation_history.hpp"
 #include "operations/package_recovery.hpp"
-#include "operations/quarantine_folder.hpp"
 #include "packages/simulator_layout.hpp"
 #include "registry/registry_updates.hpp"
 #include "simulators/target_selection.hpp"
@@ -53,7 +51,7 @@ Result<NativeRegistryEntry> stage_package(InstallRun& run, const fs::path& stagi
 /// Swaps the staging folder in for the package folder, under the package's journal.
 class Deployment {
  public:
-  Deployment(const InstallRun& run, const LockedPackage& locked, const fs::path& staging)
+  Deployment(const InstallRun& run, const LockedPackage& locked, StagingFolder& staging)
       : community_(run.community),
         package_(run.community / locked.name),
         staging_(staging),
@@ -61,14 +59,13 @@ class Deployment {
         journal_{.operation_id = run.reporter.operation_id(),
                  .operation_kind = journal_kind::install,
                  .package_name = locked.name,
-                 .staging_name = staging.filename()} {}
+                 .staging_name = staging.path().filename()} {}
 
   Result<void> run(UserFileCarrier& user_files) {
     if (auto swapped = swap(user_files); !swapped)
       return undo_failed_operation(community_, locked_, std::move(swapped).error());
     ignore(reach(journal_stage::deployed), "recovery goes by the manifest that is now in place");
-    if (backup_) TRY(dispose_of_backups(community_, {*backup_}));
-    return end_operation_journal(locked_.operation_folder, journal_, "completed");
+    return finish_operation(community_, locked_, journal_);
   }
 
  private:
@@ -78,20 +75,21 @@ class Deployment {
 
   Result<void> swap(UserFileCarrier& user_files) {
     TRY(journal_.backup_name, reserve_backup_name(community_, journal_.package_name));
-    if (journal_.backup_name) backup_ = community_ / *journal_.backup_name;
     TRY(reach(journal_stage::prepared));
-    if (backup_) {
-      TRY(move_no_replace(package_, *backup_).or_say("Unable to move previous package to backup: "));
+    const auto staging = staging_.release();  // recovery removes it from now on
+    if (journal_.backup_name) {
+      const auto backup = community_ / *journal_.backup_name;
+      TRY(move_no_replace(package_, backup).or_say("Unable to move previous package to backup: "));
       TRY(reach(journal_stage::backup_created));
-      TRY(user_files.catch_up(*backup_));
+      TRY(user_files.catch_up(backup));
     }
     TRY(reach(journal_stage::deploying));
-    return move_no_replace(staging_, package_).or_say("Unable to deploy package folder: ");
+    return move_no_replace(staging, package_).or_say("Unable to deploy package folder: ");
   }
 
-  const fs::path community_, package_, staging_;
+  const fs::path community_, package_;
+  StagingFolder& staging_;
   const LockedPackage& locked_;
-  std::optional<fs::path> backup_;
   DurableOperationJournal journal_;
 };
 
@@ -134,7 +132,7 @@ Result<NativeRegistryEntry> install_single_package(InstallAddonRequest request, 
 
   TRY(begin_stage(run, {.stage = "deploy", .progress = 94, .message = "Deploiement"}));
   TRY(flush_and_confirm(run));
-  TRY(Deployment(run, locked.front(), staging.release()).run(user_files));
+  TRY(Deployment(run, locked.front(), staging).run(user_files));
   TRY(replace_registry_records(run.community, {entry}));
   emit_install_progress(
       reporter, {.stage = "done", .progress = 99, .message = "Installation finalisee", .cache_hit = entry.cache_hit});

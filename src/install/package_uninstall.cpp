@@ -7,9 +7,7 @@
 #include "install/package_folders.hpp"
 #include "operations/community_hold.hpp"
 #include "operations/managed_folder.hpp"
-#include "operations/operation_history.hpp"
 #include "operations/package_recovery.hpp"
-#include "operations/quarantine_folder.hpp"
 #include "packages/documentation.hpp"
 #include "registry/install_manifest.hpp"
 #include "registry/registry_updates.hpp"
@@ -26,7 +24,7 @@ std::optional<std::string> manifest_installation_identity(const fs::path& commun
   return addon_id ? std::optional(derive_installation_id(*addon_id, utf8_text(community), package_name)) : std::nullopt;
 }
 
-/// The managed files that are still there, as the disk spells them; the deepest first, so that the manifest stays long.
+/// The managed files that are still there, as the disk spells them: the deepest first, and the install manifest last.
 Result<std::vector<std::string>> find_managed_files(const fs::path& package, const std::string& package_name) {
   TRY(const auto managed, read_managed_file_manifest(package, package_name));
   std::vector<std::string> found, elsewhere;
@@ -42,7 +40,9 @@ Result<std::vector<std::string>> find_managed_files(const fs::path& package, con
       if (const auto spelled = spellings.find(to_lower(path)); spelled != spellings.end())
         found.push_back(spelled->second);
   }
-  std::ranges::stable_sort(found, std::greater(), [](const auto& path) { return std::ranges::count(path, '/'); });
+  std::ranges::stable_sort(found, std::greater(), [](const auto& path) {
+    return path == install_manifest_name ? -1 : std::ranges::count(path, '/');
+  });
   return found;
 }
 
@@ -64,8 +64,7 @@ class Removal {
     if (auto committed = move_out(files); !committed)
       return undo_failed_operation(community_, locked_, std::move(committed).error());
     ignore(remove_empty_package_directories(package_), "empty folders do no harm");
-    TRY(dispose_of_backups(community_, {rollback_}));
-    return end_operation_journal(locked_.operation_folder, journal_, "completed");
+    return finish_operation(community_, locked_, journal_);
   }
 
  private:

@@ -109,17 +109,37 @@ void keep_simulator(NativeRegistryEntry& entry, const NativeRegistryEntry& old,
 
 bool refresh(NativeRegistryEntry& old, NativeRegistryEntry entry, const std::vector<CommunityTarget>& targets) {
   entry.checked_at = old.checked_at;
-  if (entry.integrity_state == "unknown") entry.integrity_state = old.integrity_state;
+  if (entry.integrity_state == "unknown" && old.integrity_state != "unavailable")
+    entry.integrity_state = old.integrity_state;
   keep_simulator(entry, old, targets);
   if (entry == old) return false;
   old = std::move(entry);
   return true;
 }
 
-bool drop_stale_entries(std::vector<NativeRegistryEntry>& entries) {
-  return std::erase_if(entries, [](const NativeRegistryEntry& entry) {
-           return !is_file(fs::path(entry.target_path) / entry.package_name / install_manifest_name);
-         }) != 0;
+bool is_in_place(const NativeRegistryEntry& entry) {
+  return is_file(fs::path(entry.target_path) / entry.package_name / install_manifest_name);
+}
+
+/// Without its disk, a Community folder is missing, or is an empty mount point.
+bool is_absent(const fs::path& community) {
+  auto reader = FolderReader::open(community);
+  return !reader || !reader->next().value_or(std::nullopt);
+}
+
+/// Records whose folder is out of reach stay, since the add-ons' manuals depend on them, unless the user has moved the
+/// add-on meanwhile.
+bool drop_stale_entries(std::vector<NativeRegistryEntry>& entries, const std::set<fs::path>& unfinished) {
+  const auto missing = std::ranges::stable_partition(entries, is_in_place);
+  std::unordered_set<std::string> found;
+  for (auto entry = entries.begin(); entry != missing.begin(); ++entry) found.insert(entry->installation_id);
+  const auto stale = std::ranges::remove_if(missing, [&](const NativeRegistryEntry& entry) {
+    return found.contains(entry.installation_id) ||
+           !(unfinished.contains(entry.target_path) || is_absent(entry.target_path));
+  });
+  const bool changed = !stale.empty();
+  entries.erase(stale.begin(), stale.end());
+  return changed;
 }
 
 using EntriesByName = std::unordered_map<std::string, std::vector<std::size_t>>;
@@ -185,24 +205,26 @@ bool reconcile_folder(std::vector<NativeRegistryEntry>& entries, const Community
 
 Result<std::vector<NativeRegistryEntry>> get_installed_addons() {
   TRY(const auto targets, detect_community_targets());
-  TRY(recover_interrupted_bundle_operations(targets));
+  TRY(const auto unfinished, recover_interrupted_bundle_operations(targets));
   std::vector<NativeRegistryEntry> entries;
   TRY(change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
     auto& stored = registry.document.entries;
-    const bool changed = reconcile_installed_addons(stored, targets) || registry.needs_rewrite;
+    const bool changed = reconcile_installed_addons(stored, targets, unfinished) || registry.needs_rewrite;
     if (changed) entries = stored;
     else entries = std::move(stored);
     return changed;
   }));
+  std::erase_if(entries, std::not_fn(is_in_place));
   return entries;
 }
 
-bool reconcile_installed_addons(std::vector<NativeRegistryEntry>& entries,
-                                const std::vector<CommunityTarget>& targets) {
-  bool changed = drop_stale_entries(entries);
+bool reconcile_installed_addons(std::vector<NativeRegistryEntry>& entries, const std::vector<CommunityTarget>& targets,
+                                const std::set<fs::path>& unfinished) {
+  bool changed = false;
   std::unordered_set<std::string> visited;
   for (const auto& target : targets)
     if (target.exists && visited.insert(target.path).second) changed |= reconcile_folder(entries, target, targets);
+  changed |= drop_stale_entries(entries, unfinished);
   return changed;
 }
 

@@ -2,6 +2,9 @@
 // The list of installed add-ons, reconciled at each call: what is in the Community folders counts, whatever the
 // registry says. Only install manifests are read, never the files that they list.
 
+#include <set>
+
+#include "platform/files.hpp"
 #include "registry/records.hpp"
 #include "simulators/community_targets.hpp"
 
@@ -11,7 +14,9 @@ namespace hub {
 Result<std::vector<NativeRegistryEntry>> get_installed_addons();
 
 /// Entries without a manifest go, manifests without an entry are adopted, and an entry whose folder can't be trusted
-/// says so until an operation has repaired it. True when anything changed.
-bool reconcile_installed_addons(std::vector<NativeRegistryEntry>& entries, const std::vector<CommunityTarget>& targets);
+/// says so until an operation has repaired it. True when anything changed. Entries without a manifest stay where the
+/// disk is absent or a recovery is `unfinished`.
+bool reconcile_installed_addons(std::vector<NativeRegistryEntry>& entries, const std::vector<CommunityTarget>& targets,
+                                const std::set<fs::path>& unfinished = {});
 
 }  // namespace hub

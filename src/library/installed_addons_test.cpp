@@ -4,6 +4,7 @@
 
 #include "base/limits.hpp"
 #include "platform/user_folders.hpp"
+#include "registry/registry_file.hpp"
 #include "support/installed_examples.hpp"
 
 namespace hub {
@@ -48,11 +49,32 @@ TEST_F(InstalledAddons, AreThoseThatStandInTheCommunityFolders) {
   EXPECT_EQ(listed(), "aardvark 1.0 unknown, alpha 1.0 unknown, beta 2.0 unknown, ");
   fs::remove_all(community_ / "alpha");
   EXPECT_EQ(listed(), "aardvark 1.0 unknown, beta 2.0 unknown, ");
-  fs::rename(community_, simulator_.home / "unplugged");
+}
+
+TEST_F(InstalledAddons, KeepTheirRecordsWhileTheirDiskIsAbsent) {
+  simulator_.install("demo", {"a"}, R"("installationId":"00000000-0000-4000-8000-000000000001")");
+  EXPECT_EQ(listed(), "demo 1.0 unknown, ");
+  const auto disk = simulator_.home / "disk";
+  const auto recorded = [] { return read_native_registry().value().document.entries.size(); };
+  fs::rename(community_, disk);
   EXPECT_EQ(listed(), "");
+  fs::create_directory(community_);
+  EXPECT_EQ(listed(), "");
+  EXPECT_EQ(recorded(), 1u);
+
+  const auto moved = simulator_.home / "roaming/Microsoft Flight Simulator 2024/Packages/Community2024";
+  fs::rename(disk, moved);
+  EXPECT_EQ(listed(), "demo 1.0 unknown, ");
+  EXPECT_EQ(recorded(), 1u) << "of the folder that it has moved to";
+  fs::rename(moved / "demo", simulator_.home / "demo");
+  simulator_.write("other/a", "");
+  fs::create_directory(moved / "other");
+  EXPECT_EQ(listed(), "");
+  EXPECT_EQ(recorded(), 0u);
 }
 
 TEST_F(InstalledAddons, NeedRepairWhenTheirFolderCannotBeTrusted) {
+  simulator_.write("other/a", "");
   const auto manifest = [&](std::string_view text) { simulator_.write("demo/talvena-install.json", text); };
   const std::initializer_list<std::pair<std::string_view, std::function<void()>>> damages{
       {"broken manifest", [&] { manifest("{"); }},
@@ -82,6 +104,7 @@ TEST_F(InstalledAddons, NeedRepairWhenTheirFolderCannotBeTrusted) {
 }
 
 TEST_F(InstalledAddons, AreIncompleteWithoutTheirWholeBundle) {
+  simulator_.write("other/a", "");
   const auto bundle = [](std::string_view names) { return fmt::format(R"("bundlePackageNames":{})", names); };
   simulator_.install("a", {}, bundle(R"(["A","B"])"));
   EXPECT_EQ(listed(), "a 1.0 incomplete, ");

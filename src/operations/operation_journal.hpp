@@ -48,16 +48,31 @@ BOOST_DESCRIBE_STRUCT(DurableOperationJournal, (),
                        updated_at))
 
 /// `folder` is the package's operation folder. On disk before this returns; after a failure the previous stage stands.
-Result<void> write_operation_journal(const fs::path& folder, const DurableOperationJournal& journal);
+Result<void> write_operation_journal(const fs::path& folder, const DurableOperationJournal& journal,
+                                     const fs::path& name = operation_journal_name);
 /// The same after setting its stage and time.
 Result<void> advance_operation_journal(const fs::path& folder, DurableOperationJournal& journal,
                                        std::string_view stage);
 Result<void> clear_operation_journal(const fs::path& folder);
 
+// A journal whose work folders are out of reach, as on an unplugged disk, is set aside in its folder. It blocks
+// nothing, and recovery goes by it once it sees one of them again.
+
+Result<void> set_journal_aside(const fs::path& journal_file);
+/// The oldest first.
+std::vector<fs::path> list_set_aside_journals(const fs::path& folder);
+
 /// Folders beside the packages, in which an operation works. The page hides them.
 inline constexpr std::string_view installing_prefix = ".talvena-installing";
 inline constexpr std::string_view backup_prefix = ".talvena-backup";
 inline constexpr std::string_view uninstall_prefix = ".talvena-uninstall";
+
+/// A work folder's name, taken apart. Nothing for a name that allocate_temporary_operation_folder() never gives.
+struct WorkFolderName {
+  std::string_view prefix;
+  std::string package_name, stamp;  // the stamp is its creation time: time_stamp_17()
+};
+std::optional<WorkFolderName> parse_work_folder_name(std::string_view name);
 
 /// A free name; creates nothing.
 Result<fs::path> allocate_temporary_operation_folder(const fs::path& community_folder, std::string_view prefix,

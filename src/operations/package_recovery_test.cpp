@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <map>
+
 #include "operations/operation_journal.hpp"
 #include "operations/operation_lock.hpp"
 #include "operations/quarantine_folder.hpp"
@@ -17,8 +19,10 @@ struct Package {
 
 Result<void> recover(const fs::path& data) {
   const Package package(data);
-  TRY(const auto lock, acquire_operation_lock(package.state, "recovery"));
-  return recover_interrupted_operation(package.community, "P", package.state);
+  std::vector<LockedPackage> locked;
+  TRY(auto lock, acquire_operation_lock(package.state, "recovery"));
+  locked.push_back({"P", package.state, std::move(lock)});
+  return recover_packages(package.community, locked);
 }
 
 TEST(PackageRecovery, WhatAnotherProgramPutInPlaceIsKept) {
@@ -58,21 +62,68 @@ TEST(PackageRecovery, ADamagedJournalChangesNothing) {
   }
 }
 
-TEST(PackageRecovery, OnlyThePackagesOwnStagingGoes) {
-  const TemporaryFolder data(memory_folder());
-  const std::string stamp = "20260115100000250";
+// Their journals were lost, or lie with another user's Hub.
+TEST(PackageRecovery, WorkFoldersThatNoJournalNamesLoseNothing) {
+  const std::string first = "-20260115100000250-7", second = "-20260115100000251-99", staging = ".talvena-installing-P",
+                    backup = ".talvena-backup-P", uninstalled = ".talvena-uninstall-P",
+                    manifest = R"({"managedFiles":["P/a","P/talvena-install.json"]})";
   const struct {
-    std::string name;
-    bool stale;
+    std::string_view what;
+    std::map<std::string, std::string> before,
+        after;  // what is missing afterwards lies in quarantine, but for staging folders
   } cases[] = {
-      {".talvena-installing-P-" + stamp + "-7", true},    {".talvena-installing-P-" + stamp + "-99", true},
-      {".talvena-installing-P-" + stamp + "-07", false},  {".talvena-installing-P-" + stamp + "-100", false},
-      {".talvena-installing-P-2-" + stamp + "-0", false}, {".talvena-installing-P-2026-0", false},
-      {".talvena-backup-P-" + stamp + "-0", false},
+      {"an interrupted update", {{staging + first + "/a", "2"}, {backup + second + "/a", "1"}}, {{"P/a", "1"}}},
+      {"a backup without an update", {{backup + first + "/a", "1"}}, {}},
+      {"an update that began later", {{staging + second + "/a", "2"}, {backup + first + "/a", "1"}}, {}},
+      {"a place that is taken",
+       {{staging + first + "/a", "2"}, {backup + second + "/a", "1"}, {"p/a", "3"}},
+       {{"p/a", "3"}}},
+      {"an interrupted uninstall",
+       {{uninstalled + first + "/a", "1"}, {"P/talvena-install.json", manifest}},
+       {{"P/a", "1"}, {"P/talvena-install.json", manifest}}},
+      {"an uninstall before another install",
+       {{uninstalled + first + "/a", "1"}, {"P/a", "2"}, {"P/talvena-install.json", manifest}},
+       {{"P/a", "2"}, {"P/talvena-install.json", manifest}}},
+      {"an uninstall of other files",
+       {{uninstalled + first + "/b", "1"}, {"P/talvena-install.json", manifest}},
+       {{"P/talvena-install.json", manifest}}},
+      {"names of others",
+       {{backup + "-20260115100000250-07/a", "1"}, {backup + "-2026-0/a", "1"}, {backup + "-2" + first + "/a", "1"}},
+       {{backup + "-20260115100000250-07/a", "1"}, {backup + "-2026-0/a", "1"}, {backup + "-2" + first + "/a", "1"}}},
   };
-  for (const auto& [name, stale] : cases) fs::create_directory(data / name);
-  EXPECT_TRUE(remove_stale_install_staging(data.path(), "P"));
-  for (const auto& [name, stale] : cases) EXPECT_EQ(is_present(data / name), !stale) << name;
+  for (const auto& [what, before, after] : cases) {
+    SCOPED_TRACE(what);
+    const TemporaryFolder data(memory_folder());
+    const Package package(data.path());
+    std::size_t kept = 0;
+    for (const auto& [path, content] : before) {
+      put_file(package.community / path, content);
+      kept += !path.starts_with(staging);
+    }
+    const auto recovered = recover(data.path());
+    EXPECT_TRUE(recovered) << recovered.error().message;
+    fs::create_directory(data / "_talvena-quarantine");
+    auto found = everything_in(package.community), quarantined = everything_in(data / "_talvena-quarantine");
+    for (auto* files : {&found, &quarantined})
+      std::erase_if(*files, [](const auto& file) { return file.second == "(folder)"; });
+    EXPECT_EQ(found, after);
+    EXPECT_EQ(found.size() + quarantined.size(), kept);
+  }
+}
+
+TEST(PackageRecovery, AnUnreadableJournalProtectsTheFoldersThatItMightName) {
+  const TemporaryFolder data(memory_folder());
+  const Package package(data.path());
+  const auto folder = package.community / ".talvena-backup-P-20260115100000250-7";
+  put_file(folder / "a");
+  for (const auto* journal : {"_bundles/any/bundle-journal.json", "_bundles/any/set-aside-1", "P/set-aside-1"}) {
+    put_file(data / "state" / journal, "{");
+    EXPECT_TRUE(recover(data.path()));
+    EXPECT_TRUE(is_present(folder / "a")) << journal;
+    fs::remove(data / "state" / journal);
+  }
+  EXPECT_TRUE(recover(data.path()));
+  EXPECT_FALSE(is_present(folder));
 }
 
 }  // namespace

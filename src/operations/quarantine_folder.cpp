@@ -49,17 +49,15 @@ Result<void> quarantine_if_present(const fs::path& package_folder) {
   return {};
 }
 
-Result<void> dispose_of_backups(const fs::path& community_folder, const std::vector<fs::path>& backups) {
-  std::vector<fs::path> present;
-  for (const auto& backup : backups) {
-    TRY(const bool exists, path_exists(backup).or_say("Unable to inspect backup folder: "));
-    if (exists) present.push_back(backup);
-  }
+bool dispose_of_backups(const fs::path& community_folder, const std::vector<fs::path>& backups) {
+  auto present = backups;
+  std::erase_if(present, [](const fs::path& backup) { return !path_exists(backup).value_or(true); });
   const bool flushed = present.empty() || flush_volume(community_folder);
+  bool gone = !present.empty();
   for (const auto& backup : present)
     if (!flushed || !remove_community_subdirectory(community_folder, backup, ""))
-      ignore(move_folder_to_quarantine(community_folder, backup), "it stays, hidden and harmless");
-  return {};
+      gone &= move_folder_to_quarantine(community_folder, backup).has_value();
+  return gone;
 }
 
 }  // namespace hub

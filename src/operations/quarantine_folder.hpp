@@ -22,8 +22,7 @@ Result<void> quarantine_if_present(const fs::path& package_folder);
 
 /// Gets rid of the backup folders of an operation that has taken effect. Flushes the volume first, so that what
 /// replaced them survives a power cut. A backup that cannot be deleted, or not safely because the flush failed, goes to
-/// quarantine, or else stays: neither is a failure, and the caller clears its journal. Absent ones are skipped; the
-/// only failure is a backup that cannot be inspected.
-Result<void> dispose_of_backups(const fs::path& community_folder, const std::vector<fs::path>& backups);
+/// quarantine. False when one stays all the same, or none was there: the caller then sets its journal aside.
+bool dispose_of_backups(const fs::path& community_folder, const std::vector<fs::path>& backups);
 
 }  // namespace hub

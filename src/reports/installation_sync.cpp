@@ -10,7 +10,6 @@
 #include "base/one_of.hpp"
 #include "base/uuid.hpp"
 #include "library/installed_addons.hpp"
-#include "registry/registry_updates.hpp"
 #include "reports/event_upload.hpp"
 
 namespace hub {
@@ -55,13 +54,6 @@ std::optional<std::string> normalize_optional_identifier_text(const std::optiona
 std::optional<std::string> normalize_optional_sha256_text(std::string_view text) {
   const auto digits = normalize_sha256_value(ascii_lower(text));
   return digits ? std::optional(*digits) : std::nullopt;
-}
-
-Result<std::vector<InstallationSnapshotEntry>> read_registry_for_snapshot() {
-  TRY(const auto records, list_registry_entries_without_files());
-  std::vector<InstallationSnapshotEntry> entries;
-  std::ranges::transform(records, std::back_inserter(entries), snapshot_entry_of);
-  return entries;
 }
 
 /// The sequence follows the clock in milliseconds. It is stored before the upload, so that no restart reuses it.
@@ -112,9 +104,9 @@ Result<InstallationSyncResult> outcome_of_answer(HttpResponse& response, std::ui
 }
 
 Result<InstallationSyncResult> upload_snapshot(const std::string& reason) {
-  TRY(get_installed_addons());  // reconciles the registry with the Community folders
+  TRY(const auto installed, get_installed_addons());
   InstallationSnapshot snapshot;
-  TRY(snapshot.installations, read_registry_for_snapshot());
+  std::ranges::transform(installed, std::back_inserter(snapshot.installations), snapshot_entry_of);
   // Asked for again: the token may have expired during the steps before, and its refusal would unpair the account.
   auto session = refresh_hub_account_session();
   if (!session) return outcome_without_session(session.error());

@@ -1,6 +1,7 @@
 #include "shell/start_up.hpp"
 
 #include "bundles/bundle_recovery.hpp"
+#include "candidates/candidate_guard.hpp"
 #include "downloads/maintenance.hpp"
 #include "operations/package_recovery.hpp"
 #include "packages/documentation.hpp"
@@ -12,15 +13,19 @@
 namespace hub {
 namespace {
 
-/// False when a full disk keeps a bundle from being recovered. The Hub must start then, since clearing its cache is the
-/// way out; the journal stays, and every listing tries again.
+/// False when a disk keeps a bundle from being recovered: it is full, read-only or failing. The Hub starts all the
+/// same, since clearing its cache may be the way out. The journal stays, and every listing tries again.
 Result<bool> recover_operations() {
   TRY(const auto targets, detect_community_targets());
-  const auto bundles = recover_bundles_at_startup(targets);
-  if (!bundles && !is_disk_full(bundles.error())) return std::unexpected(bundles.error());
-  for (const auto& target : targets)
-    if (target.exists) ignore(recover_interrupted_packages(target.path), "each operation recovers its package first");
-  return bundles.has_value();
+  TRY(const auto unfinished, recover_bundles_at_startup(targets));
+  for (const auto& target : targets) {
+    if (!target.exists) continue;
+    const auto is_held = [&](const std::string& package_name) {
+      return !guard_private_channel_installation(target.path, std::nullopt, {package_name});
+    };
+    ignore(recover_interrupted_packages(target.path, is_held), "each operation recovers its package first");
+  }
+  return unfinished.empty();
 }
 
 }  // namespace
