@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+
+#include "bundles/bundle_recovery.hpp"
 #include "install/adoption.hpp"
 #include "install/bundle_uninstall.hpp"
 #include "install/package_uninstall.hpp"
@@ -277,6 +280,40 @@ TEST_F(Engine, SucceedsWhenABackupCannotBeDeleted) {
     EXPECT_EQ(quarantined(), 3u);
     EXPECT_EQ(texts(), (Files{{single + "/a.txt", "2"}, {single + "/new.txt", "2"}}));
   });
+}
+
+TEST_F(Engine, NothingOldReturnsWhenTheDiskVanishesWhileABackupIsDeleted) {
+  const auto uninstall_single = [&] { return outcome(uninstall_package(community, single, {})); };
+  const auto uninstall_bundle = [&] { return outcome(uninstall_bundle_package(community, "A", {})); };
+  const struct {
+    const TestPackage& installed;
+    std::function<std::string()> interrupted, next;
+    Files left;
+  } cases[] = {
+      {single_1, [&] { return install(single_2); }, uninstall_single, {}},
+      {single_1,
+       uninstall_single,
+       [&] { return install(single_2); },
+       {{single + "/a.txt", "2"}, {single + "/new.txt", "2"}}},
+      {bundle_1, [&] { return install(bundle_2); }, uninstall_bundle, {}},
+      {bundle_1, uninstall_bundle, [] { return ""; }, {}},
+  };
+  for (const auto& [installed, interrupted, next, left] : cases) {
+    ASSERT_EQ(install(installed), "");
+    std::atomic<bool> unplugged = false;
+    set_change_hook([&](std::string_view what, const fs::path& path) {
+      if (what == "remove" && path.native().contains("/.talvena-")) unplugged = true;
+      return unplugged && path.native().contains("/Packages/") ? EIO : 0;
+    });
+    EXPECT_EQ(interrupted(), "");
+    set_change_hook(nullptr);
+    EXPECT_TRUE(unplugged);
+    EXPECT_EQ(next(), "");
+    EXPECT_TRUE(recover_interrupted_bundle_operations({{.path = community, .exists = true}}));
+    EXPECT_TRUE(recover_interrupted_packages(community, [](const auto&) { return false; }));
+    EXPECT_EQ(texts(), left);
+    fs::remove_all(community / single);
+  }
 }
 
 TEST_F(Engine, OtherDocumentationOfTheSameVersionRollsTheBundleBack) {
