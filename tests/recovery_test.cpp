@@ -13,8 +13,10 @@ namespace hub {
 namespace {
 
 const std::string addon_id = "2432198e-7e23-5e0c-85f9-c43ab7b2b36d";
-const std::string staging = ".talvena-installing-P-20260115100000250-0", backup = ".talvena-backup-P-1",
-                  removed = ".talvena-uninstall-P-1";
+const std::string staging = ".talvena-installing-P-20260115100000250-0",
+                  fresh_staging = ".talvena-installing-P-" + time_stamp_17(now()) + "-0",
+                  backup = ".talvena-backup-P-20260115100000251-0",
+                  removed = ".talvena-uninstall-P-20260115100000251-0";
 
 /// Version 1 of the package P, with a file of the user's, and the traces that interrupted operations on it leave.
 struct Pc : InventedSimulator {
@@ -124,12 +126,18 @@ TEST(StartUp, FinishesOrUndoesWhatWasInterrupted) {
          pc.write(staging + "/half", "");
          fs::remove_all(pc.state);
        },
-       staging + ' ' + version_1},
+       version_1},
+      {"staging of another profile, which may be at work",
+       [](Pc& pc) {
+         pc.write(fresh_staging + "/half", "");
+         fs::remove_all(pc.state);
+       },
+       fresh_staging + ' ' + version_1},
       {"backups without a journal",
        [](Pc& pc) {
          for (const auto& folder : {staging, backup, removed}) pc.write(folder + "/file", "");
        },
-       backup + ' ' + removed + ' ' + version_1},
+       "P/data/a P/notes ../_talvena-quarantine v1"},
       {"half an uninstall, from a read-only subfolder",
        [](Pc& pc) {
          pc.half_an_uninstall();
@@ -206,15 +214,14 @@ TEST(StartUp, KeepsTheJournalWhileItCannotLook) {
     std::string_view name;
     Change before;
     std::string locked;
-    bool starts;  // only a bundle stops the start
     std::string after;
   } cases[] = {
-      {"an update in its swap", [](Pc& pc) { pc.update_in_the_swap(); }, "", true, version_1},
-      {"an update after its swap", [](Pc& pc) { pc.update_after_the_swap(); }, "P", true, version_2},
-      {"half an uninstall", [](Pc& pc) { pc.half_an_uninstall(); }, "", true, version_1},
-      {"a bundle's update", [](Pc& pc) { pc.bundle_update(deploying); }, "", false, version_1},
-      {"a bundle's committed update", [](Pc& pc) { pc.bundle_update(committed); }, "", false, version_2},
-      {"a bundle's uninstall", [](Pc& pc) { pc.bundle_uninstall(moving_managed_files); }, "", false, version_1},
+      {"an update in its swap", [](Pc& pc) { pc.update_in_the_swap(); }, "", version_1},
+      {"an update after its swap", [](Pc& pc) { pc.update_after_the_swap(); }, "P", version_2},
+      {"half an uninstall", [](Pc& pc) { pc.half_an_uninstall(); }, "", version_1},
+      {"a bundle's update", [](Pc& pc) { pc.bundle_update(deploying); }, "", version_1},
+      {"a bundle's committed update", [](Pc& pc) { pc.bundle_update(committed); }, "", version_2},
+      {"a bundle's uninstall", [](Pc& pc) { pc.bundle_uninstall(moving_managed_files); }, "", version_1},
       {"a bundle's first install",
        [](Pc& pc) {
          fs::remove_all(pc.community / "P");
@@ -222,7 +229,7 @@ TEST(StartUp, KeepsTheJournalWhileItCannotLook) {
          fs::remove(pc.community / "P/notes");
          pc.bundle_journal(journal_kind::install, deploying, {"P", staging});
        },
-       "P", false, "unlisted"},
+       "P", "unlisted"},
   };
   for (const auto& row : cases)
     as_ordinary_user([&] {
@@ -230,8 +237,8 @@ TEST(StartUp, KeepsTheJournalWhileItCannotLook) {
       Pc pc;
       row.before(pc);
       pc.chmod(row.locked, 0600);
-      EXPECT_EQ(recover_at_start_up().has_value(), row.starts);
-      EXPECT_TRUE(pc.has_journal());
+      EXPECT_TRUE(recover_at_start_up());
+      EXPECT_TRUE(pc.has_journal() || !list_set_aside_journals(pc.bundle_state).empty());
       pc.chmod(row.locked, 0700);
       EXPECT_TRUE(recover_at_start_up());
       EXPECT_EQ(pc.summary(), row.after);
