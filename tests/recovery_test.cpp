@@ -254,6 +254,20 @@ TEST(StartUp, LeavesAPackageToTheOperationThatHoldsItsLock) {
   EXPECT_EQ(everything_in(pc.community), before);
 }
 
+TEST(StartUp, LeavesAFolderToTheHubOfAnotherUserThatIsAtWorkInIt) {
+  Pc pc;
+  pc.bundle_update(journal_stage::deploying);
+  pc.write(staging + "/half", "");
+  const auto before = everything_in(pc.community);
+  {
+    const auto other = hold_as_another_hub(pc.community);
+    EXPECT_TRUE(recover_at_start_up());
+    EXPECT_EQ(everything_in(pc.community), before);
+  }
+  EXPECT_TRUE(recover_at_start_up());
+  EXPECT_EQ(pc.summary(), version_1);
+}
+
 TEST(StartUp, IsNotStoppedByAFullDisk) {
   const struct {
     std::string_view name;

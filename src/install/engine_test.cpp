@@ -8,6 +8,7 @@
 #include "install/adoption.hpp"
 #include "install/bundle_uninstall.hpp"
 #include "install/package_uninstall.hpp"
+#include "library/quarantine.hpp"
 #include "operations/operation_journal.hpp"
 #include "operations/package_recovery.hpp"
 #include "support/install_examples.hpp"
@@ -314,6 +315,32 @@ TEST_F(Engine, NothingOldReturnsWhenTheDiskVanishesWhileABackupIsDeleted) {
     EXPECT_EQ(texts(), left);
     fs::remove_all(community / single);
   }
+}
+
+TEST_F(Engine, ChangesNothingWhileAnotherHubIsAtWorkInTheFolder) {
+  ASSERT_EQ(install(single_1) + install(bundle_1), "");
+  simulator.write("by hand/a.txt", "mine");
+  simulator.write(".talvena-installing-A-20260101000000000-0/a.txt", "the other Hub's");
+  const auto before = everything_in(community);
+  const auto other = hold_as_another_hub(community);
+  const std::string refused = "Another operation is already running in this Community folder.";
+  EXPECT_EQ(install(single_2), refused);
+  EXPECT_EQ(install(bundle_2), refused);
+  EXPECT_EQ(adopt("by hand"), refused);
+  EXPECT_EQ(outcome(uninstall_package(community, single, {})), refused);
+  EXPECT_EQ(outcome(uninstall_bundle_package(community, "A", {})), refused);
+  EXPECT_EQ(outcome(quarantine_community_folder({"A", simulator.token})), refused);
+  EXPECT_EQ(everything_in(community), before);
+}
+
+// A download may be paused for hours.
+TEST_F(Engine, LeavesTheFolderToOthersDuringADownload) {
+  for (const auto& package : {single_1, bundle_1})
+    for (const auto& [stage, held] : {std::pair("cache", false), {"deploy", true}}) {
+      const auto look = on_stage(stage, [&] { EXPECT_EQ(is_held(community), held) << stage; });
+      EXPECT_EQ(install(package, &look), "");
+      EXPECT_FALSE(is_held(community));
+    }
 }
 
 TEST_F(Engine, OtherDocumentationOfTheSameVersionRollsTheBundleBack) {

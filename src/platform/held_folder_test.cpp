@@ -1,7 +1,5 @@
 #include "platform/held_folder.hpp"
 
-#include <sys/file.h>
-
 #include <gtest/gtest.h>
 
 #include "platform/file_lock.hpp"
@@ -11,30 +9,23 @@
 namespace hub {
 namespace {
 
-/// Whether another process would get it.
-bool is_free(const fs::path& folder) {
-  const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY));
-  return flock(opened, LOCK_EX | LOCK_NB) == 0;
-}
-
 TEST(HeldFolder, ExcludesOtherProcessesUntilItsLastHolderEnds) {
   const TemporaryFolder folder;
   std::optional first = HeldFolder::try_now(folder.path()), second = HeldFolder::try_now(folder.path());
   EXPECT_TRUE(*first && *second);
   first.reset();
-  EXPECT_FALSE(is_free(folder.path()));
+  EXPECT_TRUE(is_held(folder.path()));
   const pid_t starting = fork();  // a program between fork and exec shares the descriptor
   if (starting == 0) {
     pause();
     _exit(0);
   }
   second.reset();
-  EXPECT_TRUE(is_free(folder.path()));
+  EXPECT_FALSE(is_held(folder.path()));
   kill(starting, SIGKILL);
   waitpid(starting, nullptr, 0);
 
-  const Descriptor other(open(folder.path().c_str(), O_RDONLY | O_DIRECTORY));
-  ASSERT_EQ(flock(other, LOCK_EX | LOCK_NB), 0);
+  const auto other = hold_as_another_hub(folder.path());
   EXPECT_TRUE(is_locked_elsewhere(HeldFolder::try_now(folder.path()).error()));
 }
 
@@ -46,9 +37,9 @@ TEST(HeldFolder, IsOneFolderUnderTheTwoPathsOfABindMount) {
     std::optional first = HeldFolder::try_now(folder / "a"), second = HeldFolder::try_now(folder / "b");
     EXPECT_TRUE(*first && *second);
     first.reset();
-    EXPECT_FALSE(is_free(folder / "a"));
+    EXPECT_TRUE(is_held(folder / "a"));
     second.reset();
-    EXPECT_TRUE(is_free(folder / "a"));
+    EXPECT_FALSE(is_held(folder / "a"));
   });
 }
 

@@ -7,7 +7,7 @@
 // - moves in Community, and the removal of a backup, are flushed before the journal changes or ends;
 // - all of Community is flushed before the "committed" stage, and before a backup or a reviewer's snapshot is removed;
 // - a reviewer's snapshot is flushed before the package that it copies moves.
-// Each Community folder counts as a volume of its own.
+// Each Community folder counts as a volume of its own, and must be held while anything in it changes.
 
 #include <algorithm>
 #include <set>
@@ -15,6 +15,7 @@
 #include <gtest/gtest.h>
 
 #include "bundles/bundle_journal.hpp"
+#include "platform/file_calls.hpp"
 
 namespace hub {
 
@@ -24,6 +25,7 @@ class FlushAudit {
   void see(std::string_view what, const fs::path& reported) {
     const auto path = resolved(reported);
     if (const auto folder = work_folder_of(path)) communities_.insert(folder->parent_path());
+    EXPECT_TRUE(!is_in_community(path) || file_calls::locate(path)->start) << path << " changes in a folder not held";
     if (what == "write" || what == "truncate") unflushed_.insert({Kind::content, path});
     else if (what == "create" || what == "create folder") create(path);
     else if (what == "move from") source_ = path;

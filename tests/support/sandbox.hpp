@@ -1,8 +1,10 @@
 #pragma once
 // Test helpers: temporary folders, environment variables and child processes that clean up after themselves.
 
+#include <fcntl.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -28,6 +30,18 @@ inline fs::path memory_folder(std::uint64_t room = 1) {
 }
 /// An install refuses a disk with less than 512 MiB free.
 inline constexpr std::uint64_t install_room = 1 << 30;
+
+/// What another user's Hub would meet when it asks for the folder.
+inline bool is_held(const fs::path& folder) {
+  const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  return flock(opened, LOCK_EX | LOCK_NB) != 0;
+}
+/// Holds the folder as that Hub would, until it is closed.
+inline Descriptor hold_as_another_hub(const fs::path& folder) {
+  Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (flock(opened, LOCK_EX | LOCK_NB) != 0) std::abort();
+  return opened;
+}
 
 /// Polls until the condition holds; false when it has not within 20 seconds.
 inline bool eventually(const std::function<bool()>& condition) {

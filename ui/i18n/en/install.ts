@@ -146,6 +146,8 @@ export default {
     'The pause command could not be applied. The transfer remains available in Activity.',
   'Le dossier « {0} » de Community porte le nom de cet add-on, aux majuscules près. Déplacez-le hors de Community, puis réessayez.':
     'The folder “{0}” in Community has the name of this add-on, except for letter case. Move it out of Community, then try again.',
+  'Une autre session utilise ce dossier Community en ce moment. Réessayez quand elle aura terminé.':
+    'Another session is using this Community folder right now. Try again when it has finished.',
   'Le disque qui contient Community n’est pas monté. Connectez-le, puis réessayez.':
     'The disk that holds Community is not mounted. Connect it, then try again.',
   'Gérer l’installation privée': 'Manage private installation',

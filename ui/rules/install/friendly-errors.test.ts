@@ -18,6 +18,7 @@ test.each([
   ['Package download returned an error: 503 Service Unavailable.', /^Le service est momentanément inaccessible/],
   ['Blocking signed conflict detected: Rival (rival).', /^Un dossier de Community/],
   ['The conflicting folder Rival differs from this package in letter case alone.', /^Le dossier « Rival » de/],
+  ['Another operation is already running in this Community folder.', /^Une autre session/],
   ['Unable to recover Community target: its disk is not mounted.', /^Le disque qui contient Community/],
   ['HTTP 429', /^Trop de tentatives/],
   ['Unable to open C:\\x', /^L’opération n’a pas pu être terminée/],

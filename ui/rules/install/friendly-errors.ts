@@ -19,6 +19,10 @@ const operationRules: ErrorRules = [
     /The conflicting folder (.+?) differs from this package in letter case/,
     'Le dossier « {0} » de Community porte le nom de cet add-on, aux majuscules près. Déplacez-le hors de Community, puis réessayez.',
   ],
+  [
+    /already running in this Community folder/,
+    'Une autre session utilise ce dossier Community en ce moment. Réessayez quand elle aura terminé.',
+  ],
   [/its disk is not mounted/, 'Le disque qui contient Community n’est pas monté. Connectez-le, puis réessayez.'],
   [
     /\bsimulator_running\b|Close Microsoft Flight Simulator before installation/i,
