@@ -210,8 +210,7 @@ TEST_F(PackageCache, ClearingFollowsNoLinkAndSparesForeignFiles) {
   fs::remove_all(cache);
   fs::create_symlink(folder.path(), cache);
   EXPECT_FALSE(prune_package_cache(cache, {.clear = true}));
-  EXPECT_EQ(get_download_cache_status().error().message,
-            "Unable to inspect download cache: Download cache must be a real directory, not a link or reparse point.");
+  EXPECT_EQ(get_download_cache_status()->package_count, 2) << "a link of the user's own";
   EXPECT_THAT(everything_in(folder / "outside"), ElementsAre(Key(std::string(64, '1') + ".zip")));
 }
 

@@ -1,5 +1,8 @@
 #include "platform/user_folders.hpp"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <cstdlib>
 
 #include "platform/files.hpp"
@@ -7,9 +10,21 @@
 namespace hub {
 namespace {
 
+fs::path follow_own_link(const fs::path& path) {
+  struct stat found{};
+  const bool is_own = lstat(path.c_str(), &found) == 0 && S_ISLNK(found.st_mode) && found.st_uid == geteuid();
+  return is_own ? canonical_path(path).value_or(path) : path;
+}
+
+/// The user may have moved all data, or one folder, to a larger disk and put a symlink in its place. Those who refuse
+/// links, because somebody else could replace them, get the real folder.
+fs::path real_folder(const fs::path& folder) {
+  return follow_own_link(follow_own_link(folder.parent_path()) / folder.filename());
+}
+
 Result<fs::path> below_local_data(std::string_view name, std::string_view missing) {
   for (const char* const variable : {"LOCALAPPDATA", "APPDATA", "HOME"})
-    if (const char* const base = std::getenv(variable)) return fs::path(base) / "Talvena Hub" / name;
+    if (const char* const base = std::getenv(variable)) return real_folder(fs::path(base) / "Talvena Hub" / name);
   return fail("{}", missing);
 }
 
@@ -20,7 +35,7 @@ Result<fs::path> below_local_data_alone(std::string_view path) {
 }
 
 Result<fs::path> data_folder(const char* own_variable, std::string_view name, std::string_view missing) {
-  if (const char* const folder = std::getenv(own_variable)) return fs::path(folder);
+  if (const char* const folder = std::getenv(own_variable)) return follow_own_link(folder);
   return below_local_data(name, missing);
 }
 
@@ -88,7 +103,8 @@ Result<fs::path> resolve_window_folder() {
 Result<fs::path> resolve_program_folder() { return below_local_data_alone("talvena-hub"); }
 
 Result<fs::path> signed_update_cache_root() {
-  return below_local_data_alone("Talvena Hub/SignedUpdateCacheProduction");
+  TRY(const auto root, below_local_data_alone("Talvena Hub/SignedUpdateCacheProduction"));
+  return real_folder(root);
 }
 
 }  // namespace hub

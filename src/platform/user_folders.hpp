@@ -1,6 +1,7 @@
 #pragma once
 // Where the Hub keeps its data. Each folder has an environment variable that overrides it, even when empty; otherwise
-// it lies below the first of LOCALAPPDATA, APPDATA and HOME that is set. Nothing is cached and nothing created.
+// it lies below the first of LOCALAPPDATA, APPDATA and HOME that is set. A symlink in its place is followed if it is
+// the user's own. Nothing is cached and nothing created.
 
 #include "base/result.hpp"
 #include "base/text.hpp"

@@ -1,6 +1,7 @@
 #include "platform/user_folders.hpp"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "support/sandbox.hpp"
 
@@ -33,6 +34,21 @@ TEST(UserFolders, TheDefaultIsCreatedAndFreeOfLinks) {
   EXPECT_EQ(std::getenv("LOCALAPPDATA"), (folder / "real/.local/share").string());
   EXPECT_FALSE(std::getenv("APPDATA"));
   EXPECT_TRUE(fs::is_directory(folder / "real/.local/share"));
+}
+
+TEST(UserFolders, LinksOfTheUsersOwnAreFollowed) {
+  const TemporaryFolder folder;
+  fs::create_directories(folder / "large disk/hub");
+  fs::create_directories(folder / "larger disk/packages");
+  fs::create_directory_symlink("large disk/hub", folder / "Talvena Hub");
+  fs::create_directory_symlink(folder / "larger disk/packages", folder / "large disk/hub/PackageCache");
+  const ScopedVariable local("LOCALAPPDATA", folder.path().c_str()), own("TALVENA_HUB_CACHE_DIR", nullptr);
+  EXPECT_EQ(resolve_installer_cache_folder().value(), folder / "large disk/hub/InstallerCache");
+  EXPECT_EQ(signed_update_cache_root().value(), folder / "large disk/hub/SignedUpdateCacheProduction");
+  EXPECT_EQ(resolve_package_cache_folder().value(), folder / "larger disk/packages");
+  if (lchown((folder / "Talvena Hub").c_str(), 12345, 12345) == 0) {  // which only root may
+    EXPECT_EQ(resolve_installer_cache_folder().value(), folder / "Talvena Hub/InstallerCache");
+  }
 }
 
 }  // namespace
