@@ -2,7 +2,7 @@
 include(GNUInstallDirs)
 install(TARGETS talvena-hub)
 install(FILES desktop/talvena-hub.svg DESTINATION ${CMAKE_INSTALL_DATADIR}/icons/hicolor/scalable/apps)
-# The licences of the npm packages in the page, collected by its build.
+# The licences of what the program contains: the page's npm packages, collected by its build, and desktop/notices.md.
 install(FILES ui/dist/THIRD-PARTY-NOTICES.md DESTINATION ${CMAKE_INSTALL_DOCDIR})
 
 # The entry names the program's full path, since the prefix need not be on PATH. `--prefix` is known only when installing.

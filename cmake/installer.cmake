@@ -8,10 +8,19 @@ add_custom_command(
   OUTPUT ${installer}
   COMMAND ${CMAKE_STRIP} -o talvena-hub $<TARGET_FILE:talvena-hub>
   COMMAND ${CMAKE_COMMAND} -E copy ${desktop}/talvena-hub.desktop.in ${desktop}/talvena-hub.svg
-          ${PROJECT_SOURCE_DIR}/ui/dist/THIRD-PARTY-NOTICES.md .
+          ${desktop}/libraries ${PROJECT_SOURCE_DIR}/ui/dist/THIRD-PARTY-NOTICES.md .
   COMMAND tar -czf payload.tar.gz --owner=0 --group=0 --numeric-owner talvena-hub talvena-hub.desktop.in talvena-hub.svg
-          THIRD-PARTY-NOTICES.md
+          libraries THIRD-PARTY-NOTICES.md
   COMMAND cat ${desktop}/setup.sh payload.tar.gz > ${installer}
   DEPENDS talvena-hub ${desktop}/setup.sh ${desktop}/talvena-hub.desktop.in ${desktop}/talvena-hub.svg
+          ${desktop}/libraries
   WORKING_DIRECTORY ${payload} VERBATIM)
 add_custom_target(installer ALL DEPENDS ${installer})
+
+# The installed program starts only where each of its shared libraries exists under the same name.
+if(NOT HUB_SANITIZE)
+  add_custom_command(
+    TARGET talvena-hub POST_BUILD
+    COMMAND ${CMAKE_COMMAND} -D objdump=${CMAKE_OBJDUMP} -D program=$<TARGET_FILE:talvena-hub> -D list=${desktop}/libraries
+            -P ${PROJECT_SOURCE_DIR}/cmake/check-libraries.cmake VERBATIM)
+endif()

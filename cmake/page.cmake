@@ -25,7 +25,9 @@ add_custom_command(
 add_custom_command(
   OUTPUT ${ui}/dist-packed/assets.json
   COMMAND ${npm} run build --silent
+  COMMAND cat ${PROJECT_SOURCE_DIR}/desktop/notices.md >> dist/THIRD-PARTY-NOTICES.md
   DEPENDS ${page_sources} ${ui}/node_modules/.package-lock.json ${PROJECT_SOURCE_DIR}/config/settings.json
+          ${PROJECT_SOURCE_DIR}/desktop/notices.md
   WORKING_DIRECTORY ${ui} VERBATIM)
 
 set(page_source ${PROJECT_BINARY_DIR}/generated/page.cpp)

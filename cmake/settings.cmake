@@ -9,7 +9,8 @@ endfunction()
 
 setting(application_id applicationId)
 setting(native_mode nativeMode)
-foreach(host web bare api packages downloads reviews staging)
+set(hosts web bare api packages downloads reviews staging)
+foreach(host IN LISTS hosts)
   setting(${host}_host hosts ${host})
 endforeach()
 setting(catalog_key_id catalogKey id)
@@ -17,12 +18,13 @@ setting(catalog_public_key catalogKey publicKey)
 setting(update_key_id updateKey id)
 setting(update_public_key updateKey publicKey)
 
-# The private halves of these two keys are published: whoever has read them could sign for the maker.
+# The private halves of these two keys are published: whoever has read them could sign for the maker. Only hosts below
+# example.com, which is reserved (RFC 2606), may go with them.
 set(published_test_keys "11qYAYKxCrfVS/7TyWQHOg7hcvPapiMlrwIaaPcHURo=" "PUAXw+hDiVqStwqnTRt+vJyYLM8uxJaMwM1V8Sr0Zgw=")
-if(NOT bare_host STREQUAL "talvena.example.com")
-  foreach(key IN ITEMS ${catalog_public_key} ${update_public_key})
-    if(key IN_LIST published_test_keys)
-      message(FATAL_ERROR "config/settings.json names real hosts but a published test key: set the maker's own keys.")
+if(catalog_public_key IN_LIST published_test_keys OR update_public_key IN_LIST published_test_keys)
+  foreach(host IN LISTS hosts)
+    if(NOT ${host}_host MATCHES "\\.example\\.com$")
+      message(FATAL_ERROR "config/settings.json names the host ${${host}_host} but a published test key: set your own keys.")
     endif()
   endforeach()
 endif()

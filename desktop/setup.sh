@@ -17,13 +17,19 @@
   done
   [ -z "$update" ] || [ -f "$folder/talvena-hub" ] || { echo "No Talvena Hub is installed in $folder." >&2; exit 3; }
 
-  mkdir -p "$folder" "$data/applications" "$data/icons/hicolor/scalable/apps"
+  mkdir -p "$folder"
   rm -rf "$folder"/.new.*
   new=$(mktemp -d "$folder/.new.XXXXXX")
-  trap 'rm -rf "$new"' EXIT
+  trap 'rm -rf "$new"; rmdir "$folder" 2>/dev/null || :' EXIT # the folder goes only if nothing is installed in it
   sed '1,/^}$/d' <"$0" | (cd "$new" && tar -xzf - --no-same-owner)
   # With this switch alone the Hub ends at once: it fails only where this system can't run it.
-  LD_BIND_NOW=1 "$new/talvena-hub" --talvena-verified-update-helper
+  if ! error=$(LD_BIND_NOW=1 "$new/talvena-hub" --talvena-verified-update-helper 2>&1); then
+    echo "Talvena Hub can't run on this system: ${error##*"$new/talvena-hub: "}" >&2
+    missing=$(LD_TRACE_LOADED_OBJECTS=1 "$new/talvena-hub" 2>&1 | sed -n 's/^[[:space:]]*\(.*\) => not found$/\1/p')
+    packages=$(printf %s "$missing" | grep -wFf - "$new/libraries" | cut -d' ' -f2 | sort -u | tr '\n' ' ')
+    [ -z "$packages" ] || echo "Install what is missing. On Debian and Ubuntu: sudo apt install $packages" >&2
+    exit 1
+  fi
 
   # Quoted as the Desktop Entry Specification asks.
   command=$folder/talvena-hub
@@ -33,11 +39,13 @@
   { grep -v '^Exec=' "$new/talvena-hub.desktop.in"; printf 'Exec=%s %%u\n' "$command"; } >"$new/entry"
 
   sync "$new"/*
+  mkdir -p "$data/applications" "$data/icons/hicolor/scalable/apps"
   mv -fT "$new/THIRD-PARTY-NOTICES.md" "$folder/THIRD-PARTY-NOTICES.md"
   mv -fT "$new/talvena-hub.svg" "$data/icons/hicolor/scalable/apps/talvena-hub.svg"
   mv -fT "$new/entry" "$data/applications/talvena-hub.desktop"
   mv -fT "$new/talvena-hub" "$folder/talvena-hub"
   sync "$folder"
+  touch "$data/icons/hicolor" # GTK reads a theme's cache only while the cache is newer than the theme's folder
   update-desktop-database "$data/applications" 2>/dev/null || true
   echo "Talvena Hub is installed in $folder."
   exit

@@ -72,10 +72,20 @@ test('on a full disk, it fails and changes nothing', () => {
   assert.equal(run([...smallDisk, 'sh', '-c', check, 'sh', folder, installer, 'old\ntalvena-hub']), 0)
 })
 
-test('where a library of the new Hub is missing, it fails and changes nothing', () => {
-  const library = realpathSync(
-    /\/\S+\/libwebkit2gtk\S+/.exec(execFileSync('/sbin/ldconfig', ['-p'], { encoding: 'utf8' }))[0],
-  )
-  assert.equal(run(['bwrap', '--dev-bind', '/', '/', '--ro-bind', '/dev/null', library, 'sh', installer]), 127)
+test('where libraries are missing, it names their packages, fails and changes nothing', () => {
+  const unreadable = join(home, 'unreadable')
+  writeFileSync(unreadable, '', { mode: 0 })
+  const known = execFileSync('/sbin/ldconfig', ['-p'], { encoding: 'utf8' })
+  const hide = (name) => ['--ro-bind', unreadable, realpathSync(known.match(`${name} .* => (.*)`)[1])]
+  const hidden = [...hide('libcurl.so.4'), ...hide('libwebkit2gtk-4.1.so.0')]
+  const bwrap = ['--dev-bind', '/', '/', ...hidden, '--cap-drop', 'ALL', 'sh', installer]
+  const install = () => spawnSync('bwrap', bwrap, { env, encoding: 'utf8' })
+  const { status, stderr } = install()
+  assert.equal(status, 1)
+  assert.match(stderr, /sudo apt install libcurl4 libwebkit2gtk-4\.1-0 *\n$/)
   assertUntouched()
+
+  rmSync(folder, { recursive: true })
+  assert.equal(install().status, 1)
+  assert.ok(!existsSync(folder))
 })

@@ -133,7 +133,8 @@ export const openWindow = async ({
   const ended = new Promise((resolve) => driver.on('close', resolve))
 
   const call = async (method, path, body) => {
-    const options = { method, body: body && JSON.stringify(body) }
+    const headers = { 'Content-Type': 'application/json' } // WebKitWebDriver 2.54 insists on it
+    const options = { method, headers, body: body && JSON.stringify(body) }
     const response = await fetch(`http://${host}:${port}${path}`, options)
     const { value } = await response.json()
     if (!response.ok) throw new Error(`${method} ${path}: ${value.error}: ${value.message}`)

@@ -50,7 +50,7 @@ bool matches(const VerifiedPublication& publication, const CatalogInstallQuery& 
                               ? query.package_name == contract.root_folder
                               : std::ranges::find(contract.mappings, query.package_name,
                                                   &PackageMapping::destination) != contract.mappings.end();
-  return known_name && query.package_profile == contract.profile && digest == publication.package_sha256 &&
+  return known_name && query.package_profile == contract.profile && digest && *digest == publication.package_sha256 &&
          (!query.download_url || is_same_address(*query.download_url, publication.public_url));
 }
 
