@@ -333,6 +333,22 @@ TEST_F(Engine, ChangesNothingWhileAnotherHubIsAtWorkInTheFolder) {
   EXPECT_EQ(everything_in(community), before);
 }
 
+TEST_F(Engine, UninstallsNothingThroughALinkThatAnotherUserPutsThereMeanwhile) {
+  const fs::path secrets = simulator.home / "secrets", folder = community / single / "data";
+  ASSERT_EQ(install(single_package("1.0.0", {{"data/a.txt", "1"}, {"data/b.txt", "1"}})), "");
+  for (const auto* name : {"a.txt", "b.txt"}) put_file(secrets / name, "the user's");
+  const auto before = everything_in(secrets);
+  set_change_hook([&](std::string_view what, const fs::path& path) {
+    if (what != "move" || path.filename() != "a.txt" || fs::is_symlink(folder)) return 0;
+    fs::rename(folder, community / single / "aside");
+    fs::create_directory_symlink(secrets, folder);
+    return 0;
+  });
+  EXPECT_NE(outcome(uninstall_package(community, single, {})), "");
+  set_change_hook(nullptr);
+  EXPECT_EQ(everything_in(secrets), before);
+}
+
 // A download may be paused for hours.
 TEST_F(Engine, LeavesTheFolderToOthersDuringADownload) {
   for (const auto& package : {single_1, bundle_1})

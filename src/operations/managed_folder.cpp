@@ -61,9 +61,6 @@ Result<void> resolve_community_subdirectory(const fs::path& root, const fs::path
     level_path /= level;
     TRY(require_real_directory(level_path, "Community subdirectory"));
   }
-  TRY(const auto real_root, canonical_path(root).or_say("Unable to resolve Community target: "));
-  TRY(const auto real_folder, canonical_path(folder).or_say("Unable to resolve Community subdirectory: "));
-  if (!below(real_root, real_folder)) return fail("Directory escaped the Community target.");
   return {};
 }
 

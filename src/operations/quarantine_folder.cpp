@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "operations/community_hold.hpp"
 #include "operations/managed_folder.hpp"
 
 namespace hub {
@@ -14,7 +15,7 @@ bool is_unusable_place(const Failure& failure) {
 }
 
 Result<fs::path> move_to_quarantine_in(const fs::path& parent, const fs::path& folder) {
-  const auto root = parent / "_talvena-quarantine";
+  const auto root = parent / quarantine_name;
   const auto name = folder.filename().string();
   // Without its dot a backup shows in a file manager.
   auto place = free_stamped_path(root, name.starts_with(".talvena-") ? name.substr(1) : name);

@@ -4,6 +4,7 @@
 
 #include "candidates/candidate_store.hpp"
 #include "install/package_folders.hpp"
+#include "operations/community_hold.hpp"
 #include "operations/managed_files.hpp"
 #include "operations/managed_folder.hpp"
 #include "operations/operation_journal.hpp"
@@ -17,7 +18,7 @@ constexpr std::string_view marker_name = "talvena-review-unmanaged.marker";
 
 Result<fs::path> reviewer_quarantine_folder(const fs::path& parent, const std::string& candidate_id) {
   TRY(const auto id, canonical_candidate_id(candidate_id));
-  return parent / ".talvena-review-quarantine" / id;
+  return parent / reviewer_quarantine_name / id;
 }
 
 }  // namespace
