@@ -152,18 +152,17 @@ Result<bool> sees_its_folders(const fs::path& community, const BundleOperationJo
   const bool install = journal.operation_kind == journal_kind::install;
   for (const auto& entry : journal.entries) {
     TRY(const auto folders, folders_of(community, entry, install ? installing_prefix : uninstall_prefix));
-    const bool is_new = install && !entry.backup_name && !entry.retired;
-    if (folders.backup || is_present(folders.staging) || (is_new && is_present(folders.package))) return true;
+    if (folders.backup || is_present(folders.staging)) return true;
+    if (!install || entry.backup_name || entry.retired) continue;
+    TRY(const bool deployed, was_deployed_by(journal.operation_id, folders.package));
+    if (deployed) return true;
   }
   return false;
 }
 
-Result<void> roll_back_bundle(const fs::path& community, const BundleOperationJournal& journal, bool sees_folders) {
-  TRY(journal.operation_kind == journal_kind::install ? roll_back_packages(community, journal)
-                                                      : restore_uninstalled_packages(community, journal));
-  const auto names = package_names(journal.entries);
-  if (journal.registry_baseline) return replace_registry_records(community, *journal.registry_baseline, names);
-  return sees_folders ? rebuild_registry_records(community, names) : Result<void>();
+Result<void> roll_back_bundle(const fs::path& community, const BundleOperationJournal& journal) {
+  return journal.operation_kind == journal_kind::install ? roll_back_packages(community, journal)
+                                                         : restore_uninstalled_packages(community, journal);
 }
 
 Result<void> recover_by_journal(const fs::path& community, const fs::path& file) {
@@ -174,14 +173,18 @@ Result<void> recover_by_journal(const fs::path& community, const fs::path& file)
   if (!seen && !committed) return std::unexpected(seen.error());
   const bool sees_folders = seen.value_or(true);  // what cannot be inspected is not deleted either
   if (is_aside && !sees_folders) return {};
+  const auto names = package_names(journal->entries);
   bool over = sees_folders;
   if (committed) {
     over = remove_bundle_leftovers(community, *journal);
-    if (sees_folders)
-      ignore(rebuild_registry_records(community, package_names(journal->entries)),
-             "the next listing corrects the registry");
+    if (over && sees_folders)
+      ignore(rebuild_registry_records(community, names), "the next listing corrects the registry");
   } else {
-    TRY(roll_back_bundle(community, *journal, sees_folders));
+    TRY(roll_back_bundle(community, *journal));
+    // The records may have changed since a journal was set aside.
+    if (!is_aside && journal->registry_baseline)
+      TRY(replace_registry_records(community, *journal->registry_baseline, names));
+    else if (sees_folders) TRY(rebuild_registry_records(community, names));
   }
   if (over) return remove_file_if_present(file).or_say("Unable to clear bundle journal: ");
   return is_aside ? Result<void>() : set_journal_aside(file);

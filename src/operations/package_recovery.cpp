@@ -101,8 +101,13 @@ Result<void> recover_by_journal(const fs::path& community, const LockedPackage& 
   const bool install = journal->operation_kind == journal_kind::install;
   if (!install && journal->operation_kind != journal_kind::uninstall)
     return fail("Unsupported interrupted operation kind.");
-  TRY(const bool over, install ? recover_install(folders, *journal)
-                               : recover_uninstall(folders, journal->stage == journal_stage::committed));
+  const auto recovered = install ? recover_install(folders, *journal)
+                                 : recover_uninstall(folders, journal->stage == journal_stage::committed);
+  const bool over = recovered.value_or(true);
+  if (!recovered) {
+    if (!is_aside || recovered.error().system_code || !folders.backup) return std::unexpected(recovered.error());
+    TRY(quarantine_if_present(*folders.backup));  // the package has changed too much since
+  }
   if (over) {
     ignore(append_operation_history(package.operation_folder, *journal, outcome), "it never stops an operation");
     return remove_file_if_present(file).or_say("Unable to clear operation journal: ");
@@ -218,11 +223,11 @@ Result<std::set<std::string>> find_interrupted_packages(const fs::path& communit
   return names;
 }
 
-Result<void> recover_unless_locked(const fs::path& community, const std::string& package_name) {
+Result<void> recover_unless_locked(const fs::path& community, const std::string& package_name, bool is_held) {
   TRY(const auto hold, hold_community(community));
   TRY(const auto locked, lock_packages_in_order(community, {package_name},
                                                 fmt::format("startup-package-recovery-{}", unix_milliseconds())));
-  return recover_packages(community, locked);
+  return is_held ? recover_by_journals(community, locked.front(), "recovered") : recover_packages(community, locked);
 }
 
 }  // namespace
@@ -239,8 +244,8 @@ Result<void> recover_interrupted_packages(const fs::path& community_folder,
                                           const std::function<bool(const std::string&)>& is_held) {
   TRY(const auto names, find_interrupted_packages(community_folder));
   for (const auto& name : names)
-    if (!is_held(name))
-      ignore(recover_unless_locked(community_folder, name), "the next operation on the package tries again");
+    ignore(recover_unless_locked(community_folder, name, is_held(name)),
+           "the next operation on the package tries again");
   return {};
 }
 

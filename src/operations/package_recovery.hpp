@@ -14,8 +14,8 @@ namespace hub {
 /// or another interruption.
 Result<void> recover_packages(const fs::path& community_folder, const std::vector<LockedPackage>& packages);
 
-/// For each package that has a journal or a work folder, unless `is_held` says that a reviewer's test recovers it. One
-/// whose lock is held or whose recovery fails is left to its next operation.
+/// For each package that has a journal or a work folder. One whose lock is held or whose recovery fails is left to its
+/// next operation. `is_held`: a reviewer's test will look after the work folders that no journal names.
 Result<void> recover_interrupted_packages(const fs::path& community_folder,
                                           const std::function<bool(const std::string& package_name)>& is_held);
 

@@ -111,6 +111,26 @@ TEST(PackageRecovery, WorkFoldersThatNoJournalNamesLoseNothing) {
   }
 }
 
+TEST(PackageRecovery, AJournalThatWasSetAsideHidesNothing) {
+  const TemporaryFolder data(memory_folder());
+  const Package package(data.path());
+  const auto folder = package.community / ".talvena-uninstall-P-20260115100000250-7";
+  fs::create_directory(package.community);
+  ASSERT_TRUE(write_operation_journal(package.state, {.operation_kind = "uninstall",
+                                                      .package_name = "P",
+                                                      .stage = "moving-managed-files",
+                                                      .backup_name = folder.filename()}));
+  EXPECT_TRUE(recover(data.path()));
+  EXPECT_FALSE(is_present(package.state / "journal.json"));
+  EXPECT_EQ(list_set_aside_journals(package.state).size(), 1u);
+  put_file(folder / "a", "1");
+  put_file(package.folder / "a", "changed since");
+  EXPECT_TRUE(recover(data.path()));
+  EXPECT_FALSE(is_present(folder));
+  EXPECT_EQ(list_folder(data / "_talvena-quarantine")->size(), 1u);
+  EXPECT_TRUE(list_set_aside_journals(package.state).empty());
+}
+
 TEST(PackageRecovery, AnUnreadableJournalProtectsTheFoldersThatItMightName) {
   const TemporaryFolder data(memory_folder());
   const Package package(data.path());
