@@ -205,7 +205,7 @@ TEST_P(Update, StopsWhenItsPublicationChangesOrIsRevokedMeanwhile) {
 
 TEST_P(Update, GoesOnWhenTheCatalogMovesOnAndKeepsASecondHubOut) {
   const auto meanwhile = [&] {
-    constexpr std::string_view locked = "Another operation is already running for this package and target.";
+    constexpr std::string_view locked = "Another operation is already running in this Community folder.";
     EXPECT_EQ(error_of(install_through(hub, request)), fmt::format("operation_locked: {}", locked));
     EXPECT_EQ(error_of(uninstall_through(hub, request)), locked);
     EXPECT_EQ(error_of(adopt_through(hub, request)), locked);
