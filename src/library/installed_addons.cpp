@@ -10,6 +10,8 @@
 #include "base/limits.hpp"
 #include "base/path_rules.hpp"
 #include "bundles/bundle_recovery.hpp"
+#include "operations/community_hold.hpp"
+#include "platform/file_lock.hpp"
 #include "platform/jobs.hpp"
 #include "platform/state_file.hpp"
 #include "registry/install_manifest.hpp"
@@ -127,6 +129,12 @@ bool is_absent(const fs::path& community) {
   return !reader || !reader->next().value_or(std::nullopt);
 }
 
+/// Looks again while no other Hub is at work in the folder, which may have moved the package aside for a moment.
+bool is_gone(const NativeRegistryEntry& entry) {
+  const auto hold = hold_community(entry.target_path);
+  return (hold || !is_locked_elsewhere(hold.error())) && !is_in_place(entry);
+}
+
 /// Records whose folder is out of reach stay, since the add-ons' manuals depend on them, unless the user has moved the
 /// add-on meanwhile.
 bool drop_stale_entries(std::vector<NativeRegistryEntry>& entries, const std::set<fs::path>& unfinished) {
@@ -135,7 +143,7 @@ bool drop_stale_entries(std::vector<NativeRegistryEntry>& entries, const std::se
   for (auto entry = entries.begin(); entry != missing.begin(); ++entry) found.insert(entry->installation_id);
   const auto stale = std::ranges::remove_if(missing, [&](const NativeRegistryEntry& entry) {
     return found.contains(entry.installation_id) ||
-           !(unfinished.contains(entry.target_path) || is_absent(entry.target_path));
+           (!unfinished.contains(entry.target_path) && !is_absent(entry.target_path) && is_gone(entry));
   });
   const bool changed = !stale.empty();
   entries.erase(stale.begin(), stale.end());

@@ -73,6 +73,21 @@ TEST_F(InstalledAddons, KeepTheirRecordsWhileTheirDiskIsAbsent) {
   EXPECT_EQ(recorded(), 0u);
 }
 
+TEST_F(InstalledAddons, KeepTheirRecordsWhileAnotherHubIsAtWorkInTheirFolder) {
+  simulator_.install("demo", {"a"});
+  simulator_.install("other", {"a"});
+  EXPECT_EQ(listed(), "demo 1.0 unknown, other 1.0 unknown, ");
+  const auto before = written();
+  {
+    const auto other = hold_as_another_hub(community_);
+    fs::rename(community_ / "demo", community_ / ".talvena-backup-demo-1");
+    EXPECT_EQ(listed(), "other 1.0 unknown, ");
+    EXPECT_EQ(written(), before);
+  }
+  EXPECT_EQ(listed(), "other 1.0 unknown, ");
+  EXPECT_NE(written(), before);
+}
+
 TEST_F(InstalledAddons, NeedRepairWhenTheirFolderCannotBeTrusted) {
   simulator_.write("other/a", "");
   const auto manifest = [&](std::string_view text) { simulator_.write("demo/talvena-install.json", text); };
