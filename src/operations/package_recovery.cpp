@@ -92,7 +92,7 @@ Result<bool> recover_uninstall(const InterruptedFolders& folders, bool committed
 }
 
 Result<void> recover_by_journal(const fs::path& community, const LockedPackage& package, const fs::path& file,
-                                std::string_view outcome) {
+                                std::string_view outcome = "recovered") {
   TRY(auto journal, read_journal(file, package.name));
   if (!journal) return {};
   const bool is_aside = file.filename() != operation_journal_name;
@@ -116,10 +116,10 @@ Result<void> recover_by_journal(const fs::path& community, const LockedPackage& 
   return is_aside ? Result<void>() : set_journal_aside(file);
 }
 
-Result<void> recover_by_journals(const fs::path& community, const LockedPackage& package, std::string_view outcome) {
+Result<void> recover_by_journals(const fs::path& community, const LockedPackage& package) {
   for (const auto& file : list_set_aside_journals(package.operation_folder))
-    ignore(recover_by_journal(community, package, file, outcome), "it blocks nothing");
-  return recover_by_journal(community, package, package.operation_folder / operation_journal_name, outcome);
+    ignore(recover_by_journal(community, package, file), "it blocks nothing");
+  return recover_by_journal(community, package, package.operation_folder / operation_journal_name);
 }
 
 // ---- without a journal ---------------------------------------------------------------------------------------------
@@ -227,14 +227,14 @@ Result<void> recover_unless_locked(const fs::path& community, const std::string&
   TRY(const auto hold, hold_community(community));
   TRY(const auto locked, lock_packages_in_order(community, {package_name},
                                                 fmt::format("startup-package-recovery-{}", unix_milliseconds())));
-  return is_held ? recover_by_journals(community, locked.front(), "recovered") : recover_packages(community, locked);
+  return is_held ? recover_by_journals(community, locked.front()) : recover_packages(community, locked);
 }
 
 }  // namespace
 
 Result<void> recover_packages(const fs::path& community_folder, const std::vector<LockedPackage>& packages) {
   for (const auto& package : packages) {
-    TRY(recover_by_journals(community_folder, package, "recovered"));
+    TRY(recover_by_journals(community_folder, package));
     TRY(settle_unnamed_work_folders(community_folder, package));
   }
   return {};
