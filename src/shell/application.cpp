@@ -119,10 +119,11 @@ std::atomic<bool> has_failed = false;
 
 /// Returns the process's exit status.
 Result<int> run(const Launch& launch, ApplicationOptions options) {
-  const auto lock = acquire_application_lock(LockMode::shared);
+  auto lock = acquire_application_lock(LockMode::shared);
   if (!lock) {
     if (is_locked_elsewhere(lock.error())) return 0;  // an update is being installed
-    return std::unexpected(lock.error());
+    if (const auto cache = signed_update_cache_root()) lock.error().message += fmt::format(" ({})", utf8_text(*cache));
+    return std::unexpected(std::move(lock).error());
   }
   TRY(const auto folder, resolve_window_folder());
   TRY(create_folders(folder).or_say("Unable to create the window's data folder: "));

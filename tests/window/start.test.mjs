@@ -140,18 +140,22 @@ test('no window opens while an update is installed, nor for the helper that inst
 test('an unwritable data folder is reported', async () => {
   const { LOCALAPPDATA } = profile.environment
   const readOnly = ['bwrap', '--dev-bind', '/', '/', '--ro-bind', LOCALAPPDATA, LOCALAPPDATA]
-  const told = { status: 1, output: 'Unable to create Hub update cache: Read-only file system (os error 30)\n' }
+  const cache = join(data, 'SignedUpdateCacheProduction')
+  const told = {
+    status: 1,
+    output: `Unable to create Hub update cache (${cache}): Read-only file system (os error 30)\n`,
+  }
   assert.deepEqual(await failToStart(readOnly), told)
-  mkdirSync(join(data, 'SignedUpdateCacheProduction'), { recursive: true })
+  mkdirSync(cache, { recursive: true })
   assert.deepEqual(await failToStart(readOnly), {
     ...told,
-    output: 'Unable to coordinate Hub restart: Read-only file system (os error 30)\n',
+    output: `Unable to coordinate Hub restart (${cache}): Read-only file system (os error 30)\n`,
   })
   rmSync(data, { recursive: true })
   writeFileSync(data, '')
   assert.deepEqual(await failToStart(), {
     ...told,
-    output: 'Hub update cache must be a real directory, not a link or reparse point.\n',
+    output: `Hub update cache must be a real directory, not a link or reparse point. (${cache})\n`,
   })
   assert.deepEqual(await failToStart(['sh', '-c', 'exec "$@" 2>/dev/full', 'sh']), { ...told, output: '' })
   assert.equal(launch([], ['env', '-u', 'DISPLAY', '-u', 'WAYLAND_DISPLAY']).status, 1)
