@@ -3,7 +3,16 @@ import assert from 'node:assert/strict'
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -55,7 +64,7 @@ const failToStart = async (command = [], dismiss = closeDialog) => {
   return { status, output }
 }
 
-test('storage, language and appearance survive a restart; dark mode never shows a light frame', async () => {
+test('storage, language and appearance survive a restart and a move of the data folder; dark mode never shows a light frame', async () => {
   let hub = await open({ environment: { LANGUAGE: 'fr_FR:fr' } })
   assert.equal(await hub.script(() => navigator.language), 'fr-FR')
   const background = await hub.script(async () => {
@@ -65,6 +74,9 @@ test('storage, language and appearance survive a restart; dark mode never shows 
     return getComputedStyle(document.documentElement).getPropertyValue('--talv-page-bg')
   })
   await hub.close()
+  const largerDisk = join(profile.folder, 'larger disk')
+  renameSync(data, largerDisk)
+  symlinkSync(largerDisk, data)
 
   const child = spawn(program, { env: environment, stdio: 'inherit', timeout: 30_000 })
   const frames = await framesUntilPainted()
