@@ -92,6 +92,12 @@ Result<void> clear_bundle_operation_journal(const fs::path& bundle_folder) {
   return remove_file_if_present(bundle_folder / bundle_journal_name).or_say("Unable to clear bundle journal: ");
 }
 
+Result<void> set_bundle_journal_aside(const fs::path& bundle_folder, BundleOperationJournal journal) {
+  journal.registry_baseline.reset();
+  TRY(write_bundle_operation_journal(bundle_folder, journal));
+  return set_journal_aside(bundle_folder / bundle_journal_name);
+}
+
 Result<std::optional<BundleOperationJournal>> read_bundle_operation_journal(const fs::path& journal_file) {
   TRY(auto journal, read_record_file<BundleOperationJournal>(
                         journal_file, limits::bundle_journal,

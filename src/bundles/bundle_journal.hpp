@@ -43,6 +43,8 @@ std::vector<std::string> sorted_package_names(std::vector<std::string> names);
 /// Sets `updated_at`. Durable before this returns; after a failure the previous stage remains.
 Result<void> write_bundle_operation_journal(const fs::path& bundle_folder, BundleOperationJournal& journal);
 Result<void> clear_bundle_operation_journal(const fs::path& bundle_folder);
+/// Without the baseline, which may be large and will be out of date.
+Result<void> set_bundle_journal_aside(const fs::path& bundle_folder, BundleOperationJournal journal);
 
 /// Nothing without a journal. Refuses one that does not describe an operation on this very add-on.
 Result<std::optional<BundleOperationJournal>> read_bundle_operation_journal(const fs::path& journal_file);

@@ -53,7 +53,7 @@ Result<void> BundleOperation::commit(const std::function<Result<void>()>& change
 
 Result<void> BundleOperation::finish() const {
   if (remove_bundle_leftovers(community, journal)) return clear_bundle_operation_journal(folder_);
-  ignore(set_journal_aside(folder_ / bundle_journal_name), "the next recovery does it");
+  ignore(set_bundle_journal_aside(folder_, journal), "the next recovery does it");
   return {};
 }
 

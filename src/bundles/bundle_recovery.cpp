@@ -181,13 +181,11 @@ Result<void> recover_by_journal(const fs::path& community, const fs::path& file)
       ignore(rebuild_registry_records(community, names), "the next listing corrects the registry");
   } else {
     TRY(roll_back_bundle(community, *journal));
-    // The records may have changed since a journal was set aside.
-    if (!is_aside && journal->registry_baseline)
-      TRY(replace_registry_records(community, *journal->registry_baseline, names));
+    if (journal->registry_baseline) TRY(replace_registry_records(community, *journal->registry_baseline, names));
     else if (sees_folders) TRY(rebuild_registry_records(community, names));
   }
   if (over) return remove_file_if_present(file).or_say("Unable to clear bundle journal: ");
-  return is_aside ? Result<void>() : set_journal_aside(file);
+  return is_aside ? Result<void>() : set_bundle_journal_aside(file.parent_path(), *journal);
 }
 
 Result<void> recover_locked_bundle(const fs::path& community, const fs::path& bundle_folder) {
