@@ -34,6 +34,13 @@ TEST(CommunityFolder, IsListedAndScannedAsItStands) {
   EXPECT_EQ(text(target, "targetToken"), simulator.token);
   EXPECT_EQ(hub.value("detect_msfs_community_folders"), targets);
   EXPECT_EQ(hub.value("get_installed_addons").if_array()->size(), 4u);
+  const auto list_since = [&](const std::string& revision) {
+    return hub.value("get_installed_addons", R"({"revision":")" + revision + "\"}");
+  };
+  const auto listed_first = list_since("");
+  const auto revision = text(listed_first, "revision");
+  EXPECT_EQ(listed_first.find("entries")->if_array()->size(), 4u);
+  EXPECT_EQ(*list_since(revision).find("entries"), Json());
 
   fs::remove_all(community / "deleted");
   simulator.write("changed/a", "Content of a");
@@ -53,6 +60,7 @@ TEST(CommunityFolder, IsListedAndScannedAsItStands) {
     EXPECT_FALSE(addon.find("targetPath"));
   }
   EXPECT_EQ(listed, "changed unknown, linked repair, sound unknown, copied unknown, ");
+  EXPECT_TRUE(list_since(revision).find("entries")->if_array());
 
   const auto report = hub.value("scan_community_folder", R"({"request":{"targetToken":")" + simulator.token + "\"}}");
   EXPECT_EQ(text(report, "message"), "6 folder(s) detected.");

@@ -1,5 +1,6 @@
 #include "library/commands.hpp"
 
+#include "base/digest.hpp"
 #include "library/community_scan.hpp"
 #include "library/installed_addons.hpp"
 #include "library/quarantine.hpp"
@@ -8,18 +9,38 @@
 namespace hub {
 namespace {
 
+/// JSON text, from whose digest the revision is made.
+struct InstalledAddons {
+  std::string json;
+};
+
+}  // namespace
+
+template <>
+struct record::Type<InstalledAddons> {
+  static void write(std::string& out, const InstalledAddons& from, Layout, int) { out += from.json; }
+};
+
+namespace {
+
 Result<std::vector<CommunityTarget>> detect_folders() { return detect_community_targets(true); }
 
 Result<void> reveal_folder(const CommunityFolderRequest& request) {
   return reveal_community_folder(request.package_name, request.target_token);
 }
 
-Result<std::vector<AnsweredRegistryEntry>> list_installed_addons() {
+/// The entries alone, or {revision, entries} for a caller that names the revision it has, if any: `entries` is null
+/// when that is still right. A large list takes the page longer to read than the folders take here.
+Result<InstalledAddons> list_installed_addons(const std::optional<std::string>& known_revision) {
   TRY(auto entries, get_installed_addons());
   std::vector<AnsweredRegistryEntry> answer;
   answer.reserve(entries.size());
   for (auto& entry : entries) answer.push_back({std::move(entry)});
-  return answer;
+  auto json = write_record(answer);
+  if (!known_revision) return InstalledAddons{std::move(json)};
+  const auto revision = sha256_lower_hex(json);
+  if (revision == known_revision) json = "null";
+  return InstalledAddons{fmt::format(R"({{"revision":"{}","entries":{}}})", revision, json)};
 }
 
 }  // namespace
@@ -36,7 +57,7 @@ std::vector<Command> library_commands() {
       {.name = "get_installed_addons",
        .holds_off_update = true,
        .coded_errors = true,
-       .read = reads(list_installed_addons)},
+       .read = reads(list_installed_addons, Argument<std::optional<std::string>>{"revision"})},
       {.name = "quarantine_community_folder",
        .in_order = true,
        .read = reads(quarantine_community_folder, request_as<CommunityFolderRequest>)},

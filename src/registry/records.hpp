@@ -63,15 +63,14 @@ struct NativeRegistryDocument {
 };
 BOOST_DESCRIBE_STRUCT(NativeRegistryDocument, (), (schema_version, updated_at, entries))
 
-/// An entry as commands answer it: the page never learns the path of a Community folder.
+/// An entry as commands answer it. The page never learns the path of a Community folder, and never reads the inventory,
+/// which is two thirds of a large registry.
 struct AnsweredRegistryEntry {
   NativeRegistryEntry entry;
 };
 template <>
 struct record::Type<AnsweredRegistryEntry> {
-  static void write(std::string& out, const AnsweredRegistryEntry& from, Layout layout, int level) {
-    write_fields(shape<NativeRegistryEntry>(), out, &from.entry, layout, level, "targetPath");
-  }
+  static void write(std::string& out, const AnsweredRegistryEntry& from, Layout layout, int level);
 };
 
 /// The same for one add-on, folder and package at every time and on every PC, whatever the letter case.

@@ -27,8 +27,9 @@ TEST(RegistryEntry, HasItsDefaultsAndItsAnswerForm) {
   EXPECT_EQ(parse_json(text)->if_object()->size(), 23u);
 
   const auto answer = parse_json(write_record(std::vector{AnsweredRegistryEntry{entry}}));
-  EXPECT_EQ(answer->if_array()->front().if_object()->size(), 22u);
-  EXPECT_FALSE(answer->if_array()->front().find("targetPath"));
+  EXPECT_EQ(answer->if_array()->front().if_object()->size(), 21u);
+  for (const auto* key : {"targetPath", "managedFileInventory"})
+    EXPECT_FALSE(answer->if_array()->front().find(key)) << key;
 
   auto old = *parse_json(text)->if_object();
   std::erase_if(old, [](const auto& member) {

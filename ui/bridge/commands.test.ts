@@ -38,7 +38,7 @@ const calls: { [Name in Exclude<keyof typeof functions, Helper>]: Parameters<(ty
   recordDeepLinkProcessed: [[{ action: 'open', severity: 'info', statusLabel: 'ok' }]],
   openDescriptionLink: [['not a link']],
   detectCommunityTargets: [[]],
-  getInstalledAddons: [[]],
+  getInstalledAddons: [['']],
   scanCommunityFolder: [[target, [addon()]]],
   revealCommunityFolder: [[target, 'folder']],
   quarantineCommunityFolder: [[target, 'folder']],

@@ -80,8 +80,11 @@ const isUsable = (target: SelectedTarget | null | undefined): target is Selected
 export const detectCommunityTargets = async (): Promise<CommunityTarget[]> =>
   isNativeRuntime() ? invokeNativeCommand('detect_msfs_community_folders') : []
 
-export const getInstalledAddons = async (): Promise<NativeRegistryEntry[]> =>
-  isNativeRuntime() ? invokeNativeCommand('get_installed_addons') : []
+/** `entries` is null when the list of the given revision is still right. */
+export const getInstalledAddons = async (
+  revision: string,
+): Promise<{ revision: string; entries: NativeRegistryEntry[] | null }> =>
+  isNativeRuntime() ? invokeNativeCommand('get_installed_addons', { revision }) : { revision, entries: [] }
 
 const noScan = (message: string): CommunityScanReport => ({
   scannedAt: new Date().toISOString(),

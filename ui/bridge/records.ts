@@ -55,8 +55,6 @@ export type QuarantineResult = { packageName: string; quarantinePath: string; me
 
 // ---- installed add-ons ------------------------------------------------------------------------------------------
 
-export type ManagedFileInventoryEntry = { path: string; sha256: string; sizeBytes: number }
-
 export type NativeRegistryEntry = {
   installationId: string
   addonId: string
@@ -68,7 +66,6 @@ export type NativeRegistryEntry = {
   packageName: string
   sourceChecksum: string
   managedFiles: string[]
-  managedFileInventory: ManagedFileInventoryEntry[]
   cachePath?: Maybe<string>
   cacheHit: boolean
   targetToken?: Maybe<string>

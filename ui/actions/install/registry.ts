@@ -13,6 +13,9 @@ import { syncInstallations } from '../account/account-state'
 /** Moves with every change of the copy: a listing that was asked for before it is out of date. */
 const changes = new Generation()
 
+/** What the native side last listed, which the copy holds until it changes. */
+let listed = { revision: '', generation: changes.current }
+
 const bundleIsBeingSwapped = /Another operation is already running/
 const retryMs = 500
 const maxAttempts = 120
@@ -22,9 +25,11 @@ export const reloadRegistry = async (): Promise<void> => {
   for (let attempt = 1; ; attempt++) {
     const generation = changes.current
     try {
-      const entries = await getInstalledAddons()
-      if (changes.isCurrent(generation))
-        return hub.setState({ installedRegistry: indexRegistryEntries(entries), registryKnown: true })
+      const { revision, entries } = await getInstalledAddons(listed.generation === generation ? listed.revision : '')
+      if (!changes.isCurrent(generation)) continue
+      listed = { revision, generation }
+      if (entries) hub.setState({ installedRegistry: indexRegistryEntries(entries), registryKnown: true })
+      return
     } catch (failure) {
       if (attempt >= maxAttempts || !bundleIsBeingSwapped.test(errorText(failure))) throw failure
       await new Promise((resume) => setTimeout(resume, retryMs))

@@ -5,6 +5,10 @@ import { vi } from 'vitest'
 type Answers = Record<string, unknown>
 type Call = { command: string; args: { request?: unknown } }
 
+/** Tests give the installed add-ons as a list alone. */
+const formOf = (command: string, answer: unknown) =>
+  command === 'get_installed_addons' && Array.isArray(answer) ? { revision: '', entries: answer } : answer
+
 const createFake = () => {
   const answers: Answers = { 'shell:ready': null }
   const calls: Call[] = []
@@ -23,7 +27,8 @@ const createFake = () => {
       try {
         if (!(call.command in answers)) throw new Error(`No answer to ${call.command}`)
         const answer = answers[call.command]
-        return JSON.stringify({ ok: (typeof answer === 'function' ? await answer(inputOf(call)) : answer) ?? null })
+        const value = typeof answer === 'function' ? await answer(inputOf(call)) : answer
+        return JSON.stringify({ ok: formOf(call.command, value) ?? null })
       } catch (failure) {
         return JSON.stringify({ error: failure instanceof Error ? failure.message : failure })
       }

@@ -38,7 +38,6 @@ export const makeEntry = (addon: CatalogAddon, changes: Partial<NativeRegistryEn
     packageName,
     sourceChecksum: addon.checksum,
     managedFiles: files.map((file) => `${packageName}/${file}`),
-    managedFileInventory: [],
     cacheHit: false,
     targetToken: 'token',
     simulatorId: 'msfs-2024',
