@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "hub_update/application_lock.hpp"
+#include "operations/activity_gate.hpp"
 #include "platform/single_instance.hpp"
 #include "platform/state_file.hpp"
 #include "platform/system_error.hpp"
@@ -67,10 +68,11 @@ class CurrentLinks {
 
 /// The only operations on the window that the page may call.
 std::vector<Command> window_commands(Window window, CurrentLinks& links, const fs::path& folder) {
-  const auto ready = [window, &links]() -> Result<void> {
+  // The answer names what still runs: after a crash of the web process, the page before had started it.
+  const auto ready = [window, &links]() -> Result<std::vector<std::string>> {
     links.page_listens();
     window.page_listens();
-    return {};
+    return running_operations();
   };
   const auto set_theme = [window, folder](PageTheme theme) -> Result<void> {
     window.set_theme(theme);

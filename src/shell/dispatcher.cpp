@@ -112,7 +112,8 @@ void Dispatcher::start_job(const Command& command, Work work, Respond respond) {
   };
   const auto job = std::make_shared<Job>(std::move(work), std::move(respond));
   if (command.holds_off_update) {
-    auto begun = OperationActivity::begin();
+    const auto& id = job->work.operation_id;
+    auto begun = OperationActivity::begin(id.empty() ? std::string(command.name) : id);
     if (!begun) return job->respond(error_of(command, begun.error().message));
     job->activity.emplace(*std::move(begun));
   }

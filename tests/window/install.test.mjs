@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
-import { control, keys, makeProfile, openWindow, settings } from '../window.mjs'
+import { control, eventually, keys, makeProfile, openWindow, settings } from '../window.mjs'
 import {
   communityOf,
   downloading,
@@ -81,6 +81,20 @@ test('a paused download outlives the program, and resumes where it stopped', asy
     requests.map(({ status }) => status),
     [206],
   )
+})
+
+test('a page that is loaded anew follows the install that still runs, and then lists it', async () => {
+  await chooseSimulator(hub)
+  await control('POST', '/switches', { path: '/packages/*', hold: true })
+  await startInstalls(hub, ['Altiport de Valbrune'])
+  await eventually(async () => (await control('GET', '/log')).some(({ path }) => path?.startsWith('/packages/')))
+  await hub.reload()
+  await hub.see('Altiport de Valbrune', '.running-card')
+  await control('DELETE', '/switches')
+  await operationsEnded(hub, 1)
+  await hub.press(keys.escape)
+  await goTo(hub, 'Add-ons installés')
+  await hub.see('1 installation', '.library-status')
 })
 
 test('an update and a repair keep the user’s own file; a revoked version is refused', async () => {

@@ -37,16 +37,16 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('the start requests everything at once, and events once its handlers are set', async () => {
+test('the start asks first what an earlier page has left running, and requests everything at once', async () => {
   const native = nativeSide()
   render(<HubApp />)
   expect(native.commands()).toEqual([
+    'shell:ready',
     'check_verified_hub_update',
     'get_download_cache_status',
     'get_hub_installer_cache_status',
     'get_hub_account_status',
     'get_installed_addons',
-    'shell:ready',
   ])
   expect(document.documentElement.lang).toBe('fr')
   await screen.findByRole('button', { name: 'Compte associé : Camille' })

@@ -7,6 +7,7 @@ import {
 } from '../actions/account/account-state'
 import { watchSavedAddons } from '../actions/account/saved-addons'
 import { applyCatalog, catalogGeneration, loadCatalog } from '../actions/catalog/catalog-loading'
+import { waitForEarlierOperations } from '../actions/install/earlier-operations'
 import { receiveProgress } from '../actions/install/operations'
 import { loadRegistryAtStart } from '../actions/install/registry'
 import { watchInstallList } from '../actions/install-list/install-list'
@@ -18,10 +19,12 @@ import { checkForHubUpdate } from '../actions/update/hub-release'
 import { getAccountStatus, subscribeInstallProgress } from '../bridge/commands'
 import { receiveEvents } from '../bridge/host'
 import { resolveLanguage, subscribeLanguage } from '../i18n/language'
+import { errorText } from '../lib/text-rules'
 import { endAll } from '../lib/ticker'
 import { fetchDisplayCatalog } from '../rules/catalog/load-catalog'
 import { mayStart } from '../state/busy'
 import { hub } from '../state/hub-state'
+import { showNotice } from '../state/navigation'
 import { startRecoveryTicker, startUpdateTicker } from './tickers'
 
 const keepPageLanguage = (): (() => void) => {
@@ -52,6 +55,8 @@ const recover = async (): Promise<boolean> => {
 }
 
 export const startHub = (): (() => void) => {
+  const listening = receiveEvents()
+  listening.then(waitForEarlierOperations).catch((failure) => showNotice(errorText(failure)))
   const language = keepPageLanguage()
   loadCatalog()
   const updates = startUpdateTicker(checkForHubUpdate)
@@ -69,6 +74,6 @@ export const startHub = (): (() => void) => {
   const savedAddons = watchSavedAddons()
   const reviewerChannel = watchReviewerChannel()
   const installList = watchInstallList()
-  const links = startLinkIntake(receiveEvents())
+  const links = startLinkIntake(listening)
   return endAll([language, updates, recovery, progress, firstStart, savedAddons, reviewerChannel, installList, links])
 }

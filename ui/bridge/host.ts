@@ -36,8 +36,14 @@ export const listen = <Payload>(event: string, handler: (payload: Payload) => vo
   return () => all.delete(own)
 }
 
-/** Call this once the first handlers are set: the native side buffers its events until then. */
-export const receiveEvents = async (): Promise<void> => {
+/** Names the operations that run on the native side. */
+export const runningOperations = async (): Promise<string[]> => ((await invoke('shell:ready')) as string[] | null) ?? []
+
+/**
+ * The native side buffers its events until this call; the first handlers must be set before the caller's task ends.
+ * Returns the operations of an earlier page that still run, if it is the first call of this one.
+ */
+export const receiveEvents = async (): Promise<string[]> => {
   window.hubEvent = (name, payload) => {
     for (const handler of [...(handlers.get(name) ?? [])]) {
       try {
@@ -47,7 +53,7 @@ export const receiveEvents = async (): Promise<void> => {
       }
     }
   }
-  if (isNativeRuntime()) await invoke('shell:ready')
+  return isNativeRuntime() ? runningOperations() : []
 }
 
 /** `null` lets the window follow the system. */

@@ -38,7 +38,7 @@ const isRepeatable = (link: string): boolean => {
 }
 
 /** `listening` settles once the native side sends events; only then has it forgotten an earlier page's links. */
-export const startLinkIntake = (listening: Promise<void>): (() => void) => {
+export const startLinkIntake = (listening: Promise<unknown>): (() => void) => {
   const seen = new Set<string>()
   const take = async (links: readonly string[], isFromEvent: boolean) => {
     for (const link of links) {

@@ -5,6 +5,7 @@ import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { addonActionFor } from '../../actions/install/addon-action'
 import { runBatchInstall } from '../../actions/install/batch'
+import { waitForEarlierOperations } from '../../actions/install/earlier-operations'
 import { runInstallAction } from '../../actions/install/install'
 import { cancelOperation, receiveProgress, togglePause } from '../../actions/install/operations'
 import { reloadRegistry } from '../../actions/install/registry'
@@ -22,7 +23,7 @@ import { downloadPlans } from '../../rules/install/download-plan'
 import { indexRegistryEntries } from '../../rules/install/installations'
 import { shownOperations } from '../../rules/install/operation-record'
 import { allFolders, msfs2020, msfs2024, signedFor, targetOf } from '../../rules/install/testing/folders'
-import { guardHubFileChange } from '../../state/busy'
+import { guardHubFileChange, mayStart } from '../../state/busy'
 import { hub, initialState } from '../../state/hub-state'
 import { navigateTo } from '../../state/navigation'
 import { AddonActions } from '../catalog/AddonActions'
@@ -270,6 +271,21 @@ describe('a download', () => {
     expect(recordOf(install)).toMatchObject({ canCancel: true, cancelRequested: false, message: 'download' })
     expect(state().notice?.message).toContain('L’annulation n’a pas pu être envoyée')
   })
+})
+
+test('after a crash of the page, an install that still runs is listed, and nothing else starts until it has ended', async () => {
+  const { addon, native } = setUp(await makeCards({}))
+  const id = `install-${addon.id}-1790000000000-${crypto.randomUUID()}`
+  native.answers['shell:ready'] = [id]
+  const ended = waitForEarlierOperations([id])
+  expect([mayStart('install'), mayStart('listRun'), mayStart('resume')]).toEqual([false, false, false])
+  expect(state().operations).toMatchObject([{ id, addonName: addon.name, status: 'running', canCancel: true }])
+  receiveProgress({ operationId: id, addonId: addon.id, packageName: '', stage: 'done', progress: 100, message: '' })
+  native.answers['shell:ready'] = ['install_addon_package']
+  native.answers.get_installed_addons = [makeEntry(addon)]
+  await ended
+  expect(state()).toMatchObject({ operations: [{ status: 'done', message: 'Installé' }], work: new Set() })
+  expect([...state().installedRegistry.values()]).toMatchObject([{ addonId: addon.id }])
 })
 
 test('nothing is installed into a folder that is no longer detected', async () => {
