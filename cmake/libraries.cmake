@@ -5,7 +5,7 @@ find_package(Threads REQUIRED)
 find_package(OpenSSL 3 REQUIRED)
 find_package(CURL REQUIRED)
 find_package(ZLIB REQUIRED)
-pkg_check_modules(desktop REQUIRED IMPORTED_TARGET webkit2gtk-4.1 libsecret-1 gio-2.0 gio-unix-2.0 libzip)
+pkg_check_modules(desktop REQUIRED IMPORTED_TARGET webkit2gtk-4.1 libsecret-1 gio-2.0 gio-unix-2.0)
 
 # The names of these change with their versions, so they become part of the program. So does fmt: see src/base/fmt.cpp.
 set(static_libraries)

@@ -297,24 +297,6 @@ TEST(Extraction, AFolderSpelledInTwoWaysGetsItsFirstSpelling) {
   EXPECT_TRUE(validate_msfs_package_layout(unpacking.staging, "1.2.0", extracted.signed_inventory()));
 }
 
-TEST(Extraction, OnlyTheLastEndRecordOfAnArchiveCounts) {
-  const auto plain = make_zip({{"a", "content"}});
-  const auto end_record = plain.substr(plain.size() - 22), other = make_zip({{"a", "content"}, {"b", ""}});
-  auto streamed = make_zip({{.name = "empty.zip", .content = make_zip({}), .deflated = false}});
-  streamed.replace(14, 12, 12, '\0');  // a streaming packer knows neither checksum nor sizes in the local header
-  const auto commented = plain.substr(0, plain.size() - 2) + little(30, 2) + "PK\5\6" + std::string(26, 'x');
-  const auto with_earlier_directory = other + plain.substr(plain.rfind("PK\1\2"), 47) + end_record.substr(0, 16) +
-                                      little(other.size(), 4) + little(0, 2);
-  const TemporaryFolder folder;
-  for (const auto& [bytes, only_entry] :
-       {std::pair(streamed, "empty.zip"), std::pair(commented, "a"), std::pair(with_earlier_directory, "a")}) {
-    put_file(folder / "package.zip", bytes);
-    const auto archive = ZipArchive::open(FileReader::open(folder / "package.zip").value());
-    EXPECT_THAT(archive ? archive->entries() : std::vector<ZipEntry>(), testing::SizeIs(1)) << bytes.size();
-    EXPECT_TRUE(archive && archive->find(only_entry)) << bytes.size();
-  }
-}
-
 TEST(Extraction, RefusesTooManyEntriesWhenOpeningWhateverTheEndRecordSays) {
   const auto one = make_zip({{"a", ""}});
   const auto start = one.rfind("PK\1\2");

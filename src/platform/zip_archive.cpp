@@ -1,11 +1,13 @@
 #include "platform/zip_archive.hpp"
 
 #include <algorithm>
+#include <optional>
 
 #include <libdeflate.h>
-#include <zip.h>
+#include <unicode/unistr.h>
 #include <zlib.h>
 
+#include "base/text.hpp"
 #include "platform/system_error.hpp"
 
 namespace hub {
@@ -17,92 +19,10 @@ constexpr std::size_t max_one_shot_size = 8 << 20;
 constexpr std::size_t block_size = 256 << 10;
 constexpr std::size_t peek_size = 512;
 
-/// The archive file as a libzip source. libzip does not expose an entry's data offset, so it is taken from the first
-/// read.
-struct Source {
-  const FileReader& file;
-  std::uint64_t size = 0, position = 0, last_read = 0;
-  zip_error_t error{};
-  std::vector<char> ahead = std::vector<char>(16 << 10);  // libzip reads a few bytes at a time
-  std::uint64_t ahead_from = 0, ahead_to = 0;
-  std::string trailer;  // appears after the file's last byte; see open_directory
-
-  Result<std::size_t> read(char* to, std::size_t length) {
-    if (position >= size) return trailer.copy(to, length, std::min(position - size, trailer.size()));
-    if (length > ahead.size()) return file.read_at(position, to, length);
-    if (position < ahead_from || position + length > ahead_to) {
-      TRY(const auto got, file.read_at(position, ahead.data(), ahead.size()));
-      ahead_from = position;
-      ahead_to = position + got;
-    }
-    const auto size_here = std::min<std::size_t>(length, ahead_to - position);
-    std::copy_n(ahead.data() + (position - ahead_from), size_here, to);
-    return size_here;
-  }
-
-  zip_int64_t report_error(int code, int system_code) {
-    zip_error_set(&error, code, system_code);
-    return -1;
-  }
-
-  static zip_int64_t serve(void* state, void* data, zip_uint64_t length, zip_source_cmd_t command) {
-    return static_cast<Source*>(state)->serve(data, length, command);
-  }
-
-  zip_int64_t serve(void* data, zip_uint64_t length, zip_source_cmd_t command) {
-    switch (command) {
-      case ZIP_SOURCE_SUPPORTS:
-        return ZIP_SOURCE_SUPPORTS_SEEKABLE;
-      case ZIP_SOURCE_OPEN:
-        position = 0;
-        return 0;
-      case ZIP_SOURCE_READ: {
-        last_read = position;
-        const auto got = read(static_cast<char*>(data), length);
-        if (!got) return report_error(ZIP_ER_READ, got.error().system_code);
-        position += *got;
-        return static_cast<zip_int64_t>(*got);
-      }
-      case ZIP_SOURCE_SEEK: {
-        const auto to = zip_source_seek_compute_offset(position, size + trailer.size(), data, length, &error);
-        if (to < 0) return -1;
-        position = static_cast<std::uint64_t>(to);
-        return 0;
-      }
-      case ZIP_SOURCE_TELL:
-        return static_cast<zip_int64_t>(position);
-      case ZIP_SOURCE_STAT: {
-        auto* const found = static_cast<zip_stat_t*>(data);
-        zip_stat_init(found);
-        found->size = size + trailer.size();
-        found->valid = ZIP_STAT_SIZE;
-        return sizeof *found;
-      }
-      case ZIP_SOURCE_ERROR:
-        return zip_error_to_data(&error, data, length);
-      case ZIP_SOURCE_CLOSE:
-      case ZIP_SOURCE_FREE:
-        return 0;
-      default:
-        return report_error(ZIP_ER_OPNOTSUPP, 0);
-    }
-  }
-};
-
-using Zip = std::unique_ptr<zip_t, decltype([](zip_t* zip) { zip_discard(zip); })>;
-using ZipFile = std::unique_ptr<zip_file_t, decltype([](zip_file_t* file) { zip_fclose(file); })>;
-
-// Record layouts: APPNOTE.TXT, 4.3.12 to 4.3.16.
-constexpr std::size_t entry_size = 46, zip64_end_size = 56, locator_size = 20, end_size = 22, max_comment_size = 0xFFFF;
-constexpr std::size_t end_search_size = locator_size + end_size + max_comment_size;
-
-/// Padded with zeros past the end of the file.
-Result<std::string> read_bytes(Source& source, std::uint64_t offset, std::size_t size) {
-  std::string bytes(size, '\0');
-  source.position = offset;
-  TRY(source.read(bytes.data(), size));
-  return bytes;
-}
+// Record layouts: APPNOTE.TXT, 4.3.7 to 4.3.16; extra fields: 4.5.3 and 4.6.9.
+constexpr std::size_t local_size = 30, entry_size = 46, zip64_end_size = 56, locator_size = 20, end_size = 22,
+                      max_comment_size = 0xFFFF;
+constexpr std::uint64_t in_extra_field = 0xFFFFFFFF;  // stands for a number that needs 64 bits
 
 std::uint64_t little_endian(std::string_view record, std::size_t offset, std::size_t size) {
   std::uint64_t number = 0;
@@ -110,87 +30,146 @@ std::uint64_t little_endian(std::string_view record, std::size_t offset, std::si
   return number;
 }
 
-/// The last end-of-central-directory record, without its comment, preceded by its ZIP64 locator if it has one.
-Result<std::string> read_end_record(Source& source) {
-  const auto tail_size = std::min(source.size, end_search_size);
-  TRY(const auto tail, read_bytes(source, source.size - tail_size, tail_size));
+/// Reads small records out of larger pieces of the file.
+struct RecordReader {
+  const FileReader& file;
+  std::uint64_t file_size;
+  std::size_t piece_size;
+  std::uint64_t start = 0;
+  std::string piece = {};
+
+  bool has(std::uint64_t offset, std::uint64_t size) const { return offset <= file_size && size <= file_size - offset; }
+
+  /// The bytes hold until the next call.
+  Result<std::string_view> read(std::uint64_t offset, std::size_t size) {
+    if (!has(offset, size)) return fail("Not a zip archive");
+    if (offset < start || offset + size > start + piece.size()) {
+      start = offset;
+      piece.resize(std::min<std::uint64_t>(std::max(size, piece_size), file_size - offset));
+      TRY(const auto got, file.read_at(offset, piece.data(), piece.size()));
+      if (got < piece.size()) return fail("The archive was cut off");
+    }
+    return std::string_view(piece).substr(offset - start, size);
+  }
+};
+
+struct Directory {
+  std::uint64_t start, size, count;
+  bool zip64;
+};
+
+/// The last end record counts: a nested archive may have one as well.
+Result<std::uint64_t> find_end_record(RecordReader& records) {
+  const auto tail_size = std::min<std::uint64_t>(records.file_size, end_size + max_comment_size);
+  const auto tail_start = records.file_size - tail_size;
+  TRY(const auto tail, records.read(tail_start, tail_size));
   for (auto end = tail.size(); end >= end_size; --end) {
     const auto start = end - end_size;
-    if (tail.compare(start, 4, "PK\5\6") != 0 || little_endian(tail, end - 2, 2) > tail.size() - end) continue;
-    const bool is_zip64 = start >= locator_size && tail.compare(start - locator_size, 4, "PK\6\7") == 0;
-    const auto from = is_zip64 ? start - locator_size : start;
-    return tail.substr(from, end - 2 - from) + std::string(2, '\0');
+    if (tail.substr(start).starts_with("PK\5\6") && little_endian(tail, start + 20, 2) <= tail.size() - end)
+      return tail_start + start;
   }
   return fail("Not a zip archive");
 }
 
-/// libzip loads the whole directory, even beyond the declared count, at about 300 bytes for each entry.
-Result<void> check_entry_count(Source& source, std::string_view end_record, std::uint64_t max_entries) {
-  auto offset = little_endian(end_record, 16, 4);
-  if (end_record.size() > end_size) {
-    TRY(const auto zip64_end, read_bytes(source, little_endian(end_record, 8, 8), zip64_end_size));
-    if (!zip64_end.starts_with("PK\6\6")) return fail("Not a zip archive");
-    if (little_endian(zip64_end, 32, 8) > max_entries) return system_failure(E2BIG);
-    offset = little_endian(zip64_end, 48, 8);
+/// Where the ZIP64 end record is, if the archive has one.
+Result<std::optional<std::uint64_t>> find_zip64_end(RecordReader& records, std::uint64_t end) {
+  if (end < locator_size) return std::nullopt;
+  TRY(const auto locator, records.read(end - locator_size, locator_size));
+  if (!locator.starts_with("PK\6\7")) return std::nullopt;
+  if (little_endian(locator, 4, 4) != 0) return fail("It is split over several disks");
+  return little_endian(locator, 8, 8);
+}
+
+Result<Directory> find_directory(RecordReader& records) {
+  TRY(auto end, find_end_record(records));
+  TRY(const auto zip64_end, find_zip64_end(records, end));
+  const bool zip64 = zip64_end.has_value();
+  end = zip64_end.value_or(end);
+  TRY(const auto record, records.read(end, zip64 ? zip64_end_size : end_size));
+  if (!record.starts_with(zip64 ? "PK\6\6" : "PK\5\6")) return fail("Not a zip archive");
+
+  // Both records hold the same fields in the same order.
+  std::size_t position = zip64 ? 16 : 4;
+  const auto next = [&](std::size_t size) {
+    position += size;
+    return little_endian(record, position - size, size);
+  };
+  const std::size_t number = zip64 ? 8 : 4, counter = zip64 ? 8 : 2;
+  const auto disks = next(number), count_on_this_disk = next(counter), count = next(counter);
+  if (disks != 0 || count_on_this_disk != count) return fail("It is split over several disks");
+  const auto size = next(number), start = next(number);
+  if (start > end || size > end - start) return fail("Not a zip archive");
+  return Directory{start, size, count, zip64};
+}
+
+std::string from_code_page_437(std::string_view text) {
+  static constexpr std::u16string_view upper_half =
+      u"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀"
+      u"αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0";
+  icu::UnicodeString converted;
+  for (const unsigned char byte : text) converted += byte < 0x80 ? char16_t{byte} : upper_half[byte - 0x80];
+  std::string utf8;
+  return converted.toUTF8String(utf8);
+}
+
+/// The numbers that need 64 bits, and the Unicode name that some packers add to one in another encoding. False when the
+/// fields are damaged.
+bool apply_extra_fields(std::string_view fields, ZipEntry& entry, std::string& name) {
+  const auto numbers = {&entry.size, &entry.packed_size, &entry.start};
+  bool numbers_missing = std::ranges::any_of(numbers, [](const auto* number) { return *number == in_extra_field; });
+  while (fields.size() >= 4) {
+    const auto id = little_endian(fields, 0, 2), size = little_endian(fields, 2, 2);
+    fields.remove_prefix(4);
+    if (size > fields.size()) return false;
+    auto field = fields.substr(0, size);
+    fields.remove_prefix(size);
+    if (id == 1 && numbers_missing) {
+      numbers_missing = false;
+      for (auto* const number : numbers) {
+        if (*number != in_extra_field) continue;
+        if (field.size() < 8) return false;
+        *number = little_endian(field, 0, 8);
+        field.remove_prefix(8);
+      }
+    } else if (id == 0x7075 && field.size() > 5 && field[0] == 1 && is_valid_utf8(field.substr(5)) &&
+               little_endian(field, 1, 4) == libdeflate_crc32(0, name.data(), name.size())) {
+      name = field.substr(5);
+    }
   }
-  for (std::uint64_t count = 0; count <= max_entries; ++count) {
-    TRY(const auto entry, read_bytes(source, offset, entry_size));
-    if (!entry.starts_with("PK\1\2")) return {};
-    offset += entry_size + little_endian(entry, 28, 2) + little_endian(entry, 30, 2) + little_endian(entry, 32, 2);
-  }
-  return system_failure(E2BIG);
+  return !numbers_missing && fields.find_first_not_of('\0') == fields.npos;  // some packers pad them
 }
 
-Result<Zip> open_directory(Source& source, std::uint64_t max_entries) {
-  TRY(const auto end_record, read_end_record(source));
-  TRY(check_entry_count(source, end_record, max_entries));
-  // libzip loads a directory for every end record in the last 64 KiB and may prefer that of a nested archive. Padding
-  // pushes them all out of its sight, and a copy of the last one follows.
-  source.trailer = std::string(end_search_size, '\0') + end_record;
-  zip_error_t error;
-  zip_error_init(&error);
-  auto* const from = zip_source_function_create(&Source::serve, &source, &error);
-  Zip zip(from ? zip_open_from_source(from, ZIP_RDONLY, &error) : nullptr);
-  source.trailer = {};
-  if (zip) return zip;
-  if (from) zip_source_free(from);
-  const auto refused = fail("{}", zip_error_strerror(&error));
-  zip_error_fini(&error);
-  return refused;
-}
+/// `record` ends with the extra fields.
+Result<ZipEntry> read_entry(std::string_view record, std::string& name) {
+  const auto flags = little_endian(record, 8, 2), method = little_endian(record, 10, 2);
+  ZipEntry entry{.size = little_endian(record, 24, 4),
+                 .packed_size = little_endian(record, 20, 4),
+                 .start = little_endian(record, 42, 4),
+                 .checksum = static_cast<std::uint32_t>(little_endian(record, 16, 4)),
+                 .deflated = method == 8,
+                 .link = (little_endian(record, 40, 2) & 0xA000) == 0xA000};
+  if (flags & 1) entry.unreadable_reason = "Password required to read it";
+  else if (method != 0 && method != 8) entry.unreadable_reason = "Compression method not supported";
 
-std::string_view name_of(zip_t* zip, zip_uint64_t index) {
-  const char* name = zip_get_name(zip, index, ZIP_FL_ENC_RAW);
-  if (name && !is_valid_utf8(name)) name = zip_get_name(zip, index, ZIP_FL_ENC_GUESS);  // code page 437
-  return name ? name : "";
-}
-
-/// Finds the entry's data behind its local header. Returns why it is unreadable, if it is.
-const char* locate(zip_t* zip, zip_uint64_t index, const zip_stat_t& found, const Source& source, ZipEntry& entry) {
-  if (found.encryption_method != ZIP_EM_NONE) return "Password required to read it";
-  if (found.comp_method != ZIP_CM_DEFLATE && found.comp_method != ZIP_CM_STORE)
-    return "Compression method not supported";
-  const ZipFile file(zip_fopen_index(zip, index, ZIP_FL_COMPRESSED));
-  if (file && !found.comp_size) return nullptr;
-  char first;
-  if (!file || zip_fread(file.get(), &first, 1) != 1) return "Its bytes are missing";
-  entry.start = source.last_read;
-  return found.comp_size > source.size - entry.start ? "Its bytes are missing" : nullptr;
-}
-
-ZipEntry describe(zip_t* zip, zip_uint64_t index, const Source& source) {
-  zip_stat_t found;
-  if (zip_stat_index(zip, index, 0, &found) != 0) return {.unreadable_reason = "Damaged directory entry"};
-  zip_uint8_t system;
-  zip_uint32_t attributes = 0;
-  zip_file_get_external_attributes(zip, index, 0, &system, &attributes);
-  ZipEntry entry{.size = found.size,
-                 .packed_size = found.comp_size,
-                 .checksum = found.crc,
-                 .deflated = found.comp_method == ZIP_CM_DEFLATE,
-                 .link = (attributes >> 16 & 0xA000) == 0xA000};
-  entry.unreadable_reason = locate(zip, index, found, source, entry);
+  const auto name_size = little_endian(record, 28, 2);
+  name = record.substr(entry_size, name_size);
+  const bool says_utf8 = flags & 0x800;
+  if ((says_utf8 && !is_valid_utf8(name)) || !apply_extra_fields(record.substr(entry_size + name_size), entry, name))
+    return fail("Its directory is damaged");
+  if (!says_utf8 && !is_valid_utf8(name)) name = from_code_page_437(name);
   return entry;
+}
+
+/// Moves the entry's start from its local header to its data.
+Result<void> find_data(RecordReader& records, ZipEntry& entry) {
+  if (entry.unreadable_reason || !entry.packed_size) return {};
+  entry.unreadable_reason = "Its bytes are missing";
+  if (!records.has(entry.start, local_size)) return {};
+  TRY(const auto header, records.read(entry.start, local_size));
+  if (!header.starts_with("PK\3\4")) return {};
+  entry.start += local_size + little_endian(header, 26, 2) + little_endian(header, 28, 2);
+  if (records.has(entry.start, entry.packed_size)) entry.unreadable_reason = nullptr;
+  return {};
 }
 
 /// Grows and is never cleared: touching fresh memory costs more than unpacking into it.
@@ -215,25 +194,31 @@ class Buffer {
 Result<ZipArchive> ZipArchive::open(FileReader file, std::uint64_t max_entries) {
   ZipArchive archive(std::move(file));
   TRY(const auto status, archive.file_.status());
-  Source source{archive.file_, status.size};
-  TRY(const auto zip, open_directory(source, max_entries));
-  const auto count = static_cast<zip_uint64_t>(zip_get_num_entries(zip.get(), 0));
-  if (count > max_entries) return system_failure(E2BIG);
-
-  std::size_t name_bytes = 0;
-  for (zip_uint64_t i = 0; i < count; ++i) name_bytes += name_of(zip.get(), i).size();
-  archive.names_.reserve(name_bytes);
-  archive.entries_.reserve(count);
+  RecordReader records{archive.file_, status.size, 64 << 10}, headers{archive.file_, status.size, peek_size};
+  TRY(const auto directory, find_directory(records));
+  const auto end = directory.start + directory.size;
   std::uint64_t unclaimed = status.size;
-  for (zip_uint64_t i = 0; i < count; ++i) {
-    auto& entry = archive.entries_.emplace_back(describe(zip.get(), i, source));
-    const auto name = name_of(zip.get(), i);
-    const auto at = archive.names_.insert(archive.names_.end(), name.begin(), name.end());
-    entry.name = {std::to_address(at), name.size()};
+  for (auto offset = directory.start; offset < end;) {
+    if (archive.entries_.size() == max_entries) return system_failure(E2BIG);
+    TRY(auto record, records.read(offset, entry_size));
+    const auto size = entry_size + little_endian(record, 28, 2) + little_endian(record, 30, 2);
+    const auto comment_size = little_endian(record, 32, 2);
+    if (!record.starts_with("PK\1\2") || size + comment_size > end - offset) return fail("Its directory is damaged");
+    TRY(record, records.read(offset, size));
+    offset += size + comment_size;
+
+    auto& name = archive.names_.emplace_back();
+    TRY(auto entry, read_entry(record, name));
+    TRY(find_data(headers, entry));
+    entry.name = name;
     // Overlapping entries make a ZIP bomb: one gigabyte could be unpacked a hundred thousand times.
     if (entry.packed_size > unclaimed) return fail("Its entries overlap");
     unclaimed -= entry.packed_size;
+    archive.entries_.push_back(entry);
   }
+  // Without ZIP64, some packers write the count modulo 65,536.
+  const auto count = archive.entries_.size();
+  if ((directory.zip64 ? count : count % 0x10000) != directory.count) return fail("Its directory is damaged");
   return archive;
 }
 

@@ -5,7 +5,9 @@
 // Stored and deflated entries can be read, others and encrypted ones cannot. A failure holds the reason alone.
 
 #include <cstdint>
+#include <deque>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -38,7 +40,7 @@ class ZipArchive {
   explicit ZipArchive(FileReader file) : file_(std::move(file)) {}
 
   FileReader file_;
-  std::vector<char> names_;
+  std::deque<std::string> names_;
   std::vector<ZipEntry> entries_;
 };
 
