@@ -38,7 +38,7 @@ struct Bench {
 
   PackageFetch serve(std::uint64_t size, std::string_view tier) {
     control("PATCH", "/account", fmt::format(R"({{"tier": "{}"}})", tier));
-    run(fmt::format("head -c {} /dev/urandom > {}/served", size, folder.path().string()));
+    run(fmt::format(R"((printf 'PK\003\004'; head -c {} /dev/urandom) > {}/served)", size - 4, folder.path().string()));
     return serve_as_package(folder / "served");
   }
 

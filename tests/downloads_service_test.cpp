@@ -44,6 +44,7 @@ class Downloads : public AccountTest {
   void serve(std::size_t size) {
     content.resize(size);
     std::ranges::generate(content, [&] { return static_cast<char>(random()); });
+    content.replace(0, 4, "PK\x03\x04");  // as every ZIP archive begins
     put_file(profile / "served", content);
     fetch = serve_as_package(profile / "served");
     partial = resolve_package_cache_folder().value() / fetch.package_name / (fetch.expected_sha256 + ".download");
@@ -154,6 +155,7 @@ TEST_F(Downloads, OnlyAServerThatCannotResumeCostsThePartialFile) {
            {R"("headers": {"Content-Range": "bytes 0-99499/100000"})", {500, 0}},
            {R"("status": 503)", {500, 500}},
            {R"("text": "Please sign in to this network")", {500, 500}},
+           {R"("text": "Please sign in to this network", "contentLength": null)", {500, 500}},
            {R"("contentLength": null, "cutAfter": 200)", {500, 700}},
        }) {
     fs::remove_all(partial.parent_path());
@@ -162,6 +164,21 @@ TEST_F(Downloads, OnlyAServerThatCannotResumeCostsThePartialFile) {
     EXPECT_EQ(outcome(), "signed file") << members;
     EXPECT_EQ(offsets(), expected) << members;
   }
+}
+
+TEST_F(Downloads, NoOtherPageStandsAtTheHeadOfTheArchive) {
+  answer(R"("text": "Please sign in to this network", "contentLength": null)");
+  EXPECT_EQ(outcome(), "signed file");
+  EXPECT_THAT(offsets(), ElementsAre(0, 0));
+}
+
+TEST_F(Downloads, AnAccountThatIsLinkedMeanwhileGivesTheNextAttemptItsPolicy) {
+  answer(R"("chunkSize": 1000, "chunkDelay": 2000, "cutAfter": 1500)");
+  auto download = start(fetch, operation);
+  EXPECT_TRUE(holds_at_least(1000));
+  pair_with_service();
+  EXPECT_EQ(download.get(), "signed file");
+  EXPECT_THAT(offsets(), ElementsAre(0, 1500));
 }
 
 TEST_F(Downloads, ABusyServerCostsNoAttempt) {

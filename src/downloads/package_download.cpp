@@ -16,6 +16,7 @@ using namespace std::chrono_literals;
 
 constexpr int max_attempts = 3, max_redirects = 3;
 constexpr auto retry_delay = 600ms;  // times the number of the failed attempt
+constexpr std::string_view zip_signature = "PK\x03\x04";
 constexpr HttpLimits download_limits{.connect = 30s, .head = 30s, .read = 30s};
 
 /// A plain Failure, as TRY passes it on, ends the download.
@@ -85,13 +86,12 @@ class RunningDownload {
 
   Result<std::uint64_t> run() {
     if (is_complete()) return report_complete();
-    TRY(take_slot());
+    ignore(take_slot(), "the first attempt asks again");
     TRY(const auto control, register_download_control(reporter_.operation_id()));
     for (int attempt = 1;;) {
       if (is_download_paused(reporter_.operation_id())) slot_.reset();
       TRY(check_cancelled_or_wait_while_paused(reporter_));
       if (is_complete()) return report_complete();
-      TRY(take_slot());
 
       const Interruption interruption(reporter_.stop_token(), control.pause_token());
       const auto size = run_attempt(attempt, interruption.token());
@@ -121,6 +121,7 @@ class RunningDownload {
   }
 
   Attempt<std::uint64_t> run_attempt(int attempt, std::stop_token interrupted) {
+    if (const auto taken = take_slot(); !taken) return retryable(taken.error().message);
     auto offset = partial_size();
     if (offset > transfer_limit) {
       discard_partial();
@@ -138,13 +139,21 @@ class RunningDownload {
     const auto verdict = judge_package_response(
         {response.status(), response.content_length(), response.header("Content-Range").value_or("")}, offset, total,
         is_private);
-    if (verdict.discards_partial) discard_partial();
     if (verdict.action != ResponseVerdict::receive) {
+      if (verdict.discards_partial) discard_partial();
       AttemptFailure failure({verdict.failure}, verdict.action);
       failure.retry_after = parse_retry_after_seconds(response.header("Retry-After").value_or(""));
       return std::unexpected(failure);
     }
+    std::string_view beginning;
+    if (offset == 0 || verdict.discards_partial) {
+      // The page of a hotel's network, or of a maintenance, may answer 200 without a length.
+      beginning = response.read().value_or("");
+      if (!beginning.starts_with(zip_signature))
+        return retryable("Another page answered for the package: the package connection was interrupted.");
+    }
     if (verdict.discards_partial) {
+      discard_partial();
       offset = 0;
       report(16, "Serveur sans reprise, redemarrage", 0, response.content_length());
     }
@@ -152,7 +161,8 @@ class RunningDownload {
     PacedResponseReader reader{.response = std::move(response),
                                .interrupted = interrupted,
                                .pacing = {.rate = slot_ ? slot_->policy.download_policy.max_bytes_per_second : 0},
-                               .history = download_.history};
+                               .history = download_.history,
+                               .unread = beginning};
     const auto size =
         stream_transfer_to_file(std::move(reader), {download_.file, offset, total, download_.texts}, reporter_);
     if (!size) return retryable(size.error().message);
@@ -161,8 +171,12 @@ class RunningDownload {
 
   Attempt<HttpResponse> request_public(std::uint64_t offset, std::stop_token interrupted) {
     const auto& [sha256, byte_size] = download_.identity;
-    TRY(auto ticket, request_download_ticket(url_, sha256, byte_size, slot_->policy, interrupted));
-    auto response = request_bytes(std::move(ticket.url), offset, interrupted);
+    auto ticket = request_download_ticket(url_, sha256, byte_size, slot_->policy, interrupted);
+    if (!ticket) {
+      slot_.reset();  // the policy may be outdated: the user can link or leave an account meanwhile
+      return retryable(ticket.error().message);
+    }
+    auto response = request_bytes(std::move(ticket->url), offset, interrupted);
     if (!response) return retryable("Public package download failed before a response was received.");
     return *std::move(response);
   }
