@@ -21,7 +21,9 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-constexpr auto expired = "Queue claim or destination expired.", offline = "Installation list is unavailable offline.";
+constexpr auto expired = "Queue claim or destination expired.", offline = "Installation list is unavailable offline.",
+               refused = "Installation list changed. Refresh it before continuing.",
+               cut_short = "Unable to read Talvena account response.";
 
 std::string list_path(std::string_view suffix = "") { return account_api(fmt::format("install-queue{}", suffix)); }
 
@@ -136,24 +138,75 @@ TEST_F(InstallList, CompletesAnItemOnlyOnceEveryConfirmedDestinationHoldsIt) {
 }
 
 TEST_F(InstallList, DeploysNothingThatTheSiteTookAwayDuringTheDownload) {
-  const std::pair<std::string, std::string> cases[] = {
-      {"cancel", expired},
-      {"retry", "Installation list changed. Refresh it before continuing."},
-      {"remove", "Installation list is temporarily unavailable."},
-      {"", "Unable to read Talvena account response."}};
+  const std::pair<std::string, std::string> cases[] = {{"cancel", expired}, {"retry", refused}, {"remove", refused}};
   for (const std::string profile : {"tvpkg-1", "tvpkg-2"}) {
     auto request = queue_addon(fmt::format(R"("profile":"{}")", profile));
     for (const auto& [change, refusal] : cases) {
       const auto id = *(request.queue_item_id = add_to_list(request.package_name));
       ASSERT_EQ(error_of(claim(id)), "");
-      // The gate before the download asks no service, so for the install this happens on the way.
-      if (change.empty()) change_answers(list_path("/" + id + "/status"), R"("cutAfter":1)");
-      else change_on_site(id, change);
+      change_on_site(id, change);  // the gate before the download asks no service, so this happens on the way
       hub.events.clear();
       EXPECT_THAT(error_of(install_through(hub, request)), HasSubstr(refusal)) << profile << change;
       EXPECT_THAT(hub.events, testing::Contains(HasSubstr(R"("stage":"deploy")")));
       EXPECT_THAT(everything_in(simulator.community), IsEmpty());
     }
+  }
+}
+
+TEST_F(InstallList, DeploysOnlyWithTheServicesAnswerAndWaitsForItAsLongAsTheLeaseRuns) {
+  const auto request = queue_addon();
+  const auto id = *request.queue_item_id;
+  ASSERT_EQ(error_of(claim(id)), "");
+  change_answers(list_path("/" + id + "/status"), R"("status":503)");
+  control("PUT", "/clock", R"({"offsetSeconds":200})");  // the first answer shows that the lease has run out
+  EXPECT_THAT(error_of(install_through(hub, request)), HasSubstr(expired));
+  EXPECT_THAT(everything_in(simulator.community), IsEmpty());
+  EXPECT_EQ(report({id, "downloading"}), expired);
+
+  control("DELETE", "/switches");
+  ASSERT_EQ(error_of(claim(id)), "");
+  change_answers(list_path("/" + id + "/status"), R"("cutAfter":1,"times":2)");
+  EXPECT_EQ(report({id, "downloading"}), cut_short);
+  EXPECT_EQ(error_of(install_through(hub, request)), "");
+}
+
+TEST_F(InstallList, ALeaseGoesByTheServicesClock) {
+  control("PUT", "/clock", R"({"offsetSeconds":-180})");  // a lease lasts 120 s
+  const auto request = queue_addon();
+  ASSERT_EQ(error_of(claim(*request.queue_item_id)), "");
+  EXPECT_EQ(error_of(install_through(hub, request)), "");
+}
+
+TEST_F(InstallList, AClaimWhoseAnswerIsLostIsMadeAgainForTheSameFolder) {
+  ASSERT_EQ(prefer({in_2024, add_msfs_2020()}), "");
+  const auto request = queue_addon();
+  const auto id = *request.queue_item_id;
+  change_answers(list_path("/claim"), R"("cutAfter":1,"times":1)");
+  EXPECT_EQ(error_of(claim(id, write_record(std::vector{simulator.token}))), cut_short);
+  EXPECT_EQ(status_on_site(id), "claimed");
+  EXPECT_THAT(error_of(install_through(hub, request)), HasSubstr(expired)) << "without a lease";
+
+  EXPECT_THAT(list().local_resume_ids, ElementsAre(id));
+  EXPECT_THAT(ask("preview_hub_install_queue_targets", id), HasSubstr(R"("resumed":true)"));
+  ASSERT_EQ(error_of(claim(id)), "");
+  EXPECT_EQ(claims().at(id).targets.size(), 1u);
+  EXPECT_EQ(error_of(install_through(hub, request)), "");
+}
+
+TEST_F(InstallList, OneInstallServesTwoSimulatorsThatShareTheirFolder) {
+  const auto packages = simulator.home / "roaming/Microsoft Flight Simulator/Packages";
+  fs::create_directories(packages);
+  fs::create_directory_symlink(simulator.community, packages / "Community");
+  const QueueTarget in_2020{"msfs2020", compute_community_target_token("msfs-2020", simulator.community.native())};
+  ASSERT_EQ(prefer({in_2024, in_2020}), "");
+  for (const auto& token : {simulator.token, in_2020.target_token}) {
+    auto request = queue_addon();
+    const auto id = *request.queue_item_id;
+    request.target_token = token;
+    ASSERT_EQ(error_of(claim(id, write_record(std::vector{simulator.token, in_2020.target_token}))), "");
+    ASSERT_EQ(error_of(install_through(hub, request)), "");
+    EXPECT_EQ(claims().at(id).targets.size(), 2u);
+    EXPECT_EQ(report({id, "completed"}), "") << token;
   }
 }
 
@@ -172,8 +225,9 @@ TEST_F(InstallList, AClaimAdmitsOnlyItsPublicationItsFolderAndAFreshLease) {
   for (const auto& item : {*other.queue_item_id, "../" + id})
     EXPECT_THAT(refusal_of(other, item, simulator.token), HasSubstr("Queue claim unavailable"));
 
-  control("PUT", "/clock", R"({"offsetSeconds":-115})");  // a lease lasts 120 s
-  ASSERT_EQ(report({id, "downloading"}), "");
+  auto queue = read_local_queue(stored_account()).value();
+  queue.claims.at(id).item.lease_expires_at = format_rfc3339(now() + std::chrono::seconds(4));
+  put_file(queue_file, write_record(queue));
   EXPECT_THAT(refusal_of(request, id, simulator.token), HasSubstr(expired));
   EXPECT_THAT(hub.events, testing::Each(Not(HasSubstr(R"("stage":"cache")"))));
 }
@@ -294,9 +348,14 @@ TEST_F(InstallList, SurvivesEveryInterruptionOfPreferencesClaimAndReport) {
             const auto status = status_on_site(id);
             if (const auto held = claims(); held.contains(id)) {
               EXPECT_FALSE(held.at(id).pending_terminal);
-              EXPECT_THAT(status, testing::StartsWith(held.at(id).item.status));
-            } else if (status != "pending") {  // granted, and not yet stored
-              EXPECT_THAT(claim_hub_install_queue(id, std::nullopt).error().message, HasSubstr("Retry this item"));
+              if (status != "pending") {
+                EXPECT_THAT(status, testing::StartsWith(held.at(id).item.status));
+              }
+              if (!is_final_queue_status(held.at(id).item.status)) {
+                EXPECT_TRUE(claim_hub_install_queue(id, std::nullopt)) << status;
+              }
+            } else {
+              EXPECT_EQ(status, "pending");
             }
             EXPECT_TRUE(ending != Ending::succeeded || status == "cancelled cancelled_by_user") << status;
             change_on_site(id, "remove");
@@ -344,7 +403,7 @@ TEST_F(InstallList, StoresNoClaimFromAHostileService) {
   for (const auto& [suffix, answer, refusal] : cases) {
     change_answers(list_path(suffix), answer + R"(,"times":1)");
     EXPECT_EQ(error_of(claim(id)), refusal);
-    EXPECT_THAT(claims(), IsEmpty()) << refusal;
+    for (const auto& [key, held] : claims()) EXPECT_EQ(held.lease_token, "") << refusal;
   }
   EXPECT_EQ(error_of(claim(id)), "");  // the account is still connected
 }
@@ -352,10 +411,10 @@ TEST_F(InstallList, StoresNoClaimFromAHostileService) {
 TEST_F(InstallList, WritesNothingWhenThePcIsPairedAnewDuringAnAnswer) {
   const auto id = *queue_addon().queue_item_id;
   const auto pairing = begin_confirmed_pairing();
-  const auto before = read_file(queue_file, 4096).value();
   change_answers(list_path("/claim"), R"("hold":true)");
   auto answer = std::async(std::launch::async, [&] { return claim(id); });
   ASSERT_TRUE(eventually([&] { return status_on_site(id) == "claimed"; }));
+  const auto before = read_file(queue_file, 4096).value();
   ASSERT_TRUE(poll_hub_pairing(pairing));
   control("DELETE", "/switches");
   devices.push_back(stored_account().device_id);

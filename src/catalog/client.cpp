@@ -248,6 +248,7 @@ Result<QueueCatalogDecision> check_queue_item_in_compact_catalog(const std::stri
   if (!descriptor || descriptor->revoked || descriptor->addon_id != item.addon_id ||
       descriptor->addon_version_id != item.addon_version_id)
     return QueueCatalogDecision{.reason_code = "addon_unavailable"};
+  TRY(check_hub_version(*descriptor));
   TRY(const auto publication, verified_publication(record, *descriptor));
   TRY(const auto detected, detect_community_targets());
   auto resolved = resolve_publication_targets(destinations, publication->contract.targets, detected);

@@ -31,11 +31,6 @@ TrustStore& trust_store() {
   return store;
 }
 
-Result<void> check_hub_version(const CompactPublicationDescriptor& descriptor) {
-  if (compare_hub_versions(settings::version, descriptor.minimum_hub_version) >= 0) return {};
-  return fail("This package requires Talvena Hub {} or newer.", descriptor.minimum_hub_version);
-}
-
 bool is_same_address(std::string_view a, std::string_view b) {
   const auto left = parse_url(a), right = parse_url(b);
   return left && right && left->text() == right->text();
@@ -55,6 +50,11 @@ bool matches(const VerifiedPublication& publication, const CatalogInstallQuery& 
 }
 
 }  // namespace
+
+Result<void> check_hub_version(const CompactPublicationDescriptor& descriptor) {
+  if (compare_hub_versions(settings::version, descriptor.minimum_hub_version) >= 0) return {};
+  return fail("This package requires Talvena Hub {} or newer.", descriptor.minimum_hub_version);
+}
 
 CatalogTrustProof record_catalog_trust(const std::string& address, std::shared_ptr<const CompactIndex> index) {
   CatalogTrustProof proof{

@@ -43,6 +43,8 @@ struct CatalogTrustRecord {
 /// An index has one trust id for each address, however often it is verified; each time makes its record fresh again.
 CatalogTrustProof record_catalog_trust(const std::string& address, std::shared_ptr<const CompactIndex> index);
 Result<CatalogTrustRecord> find_catalog_trust(std::string_view trust_id);
+/// Whether this Hub is new enough for the publication.
+Result<void> check_hub_version(const CompactPublicationDescriptor& descriptor);
 void record_verified_publication(std::string_view trust_id, std::shared_ptr<const VerifiedPublication> publication);
 
 struct CatalogInstallQuery {

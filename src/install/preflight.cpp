@@ -32,20 +32,21 @@ Result<RefreshedInstall> require_verified_catalog_install(const InstallAddonRequ
 }
 
 Result<void> confirm_queue_claim(const InstallAddonRequest& request, const SignedInstallAuthorization& authorization,
-                                 bool renew) {
+                                 bool renew, std::stop_token cancelled) {
   if (!request.queue_item_id) return {};
   return confirm_queue_claim_for_install({.queue_item_id = *request.queue_item_id,
                                           .addon_id = request.addon_id,
                                           .publication_id = authorization.publication_id,
                                           .addon_version_id = authorization.addon_version_id,
                                           .target_token = request.target_token,
-                                          .renew = renew});
+                                          .renew = renew},
+                                         std::move(cancelled));
 }
 
 Result<void> run_install_preflight(const InstallAddonRequest& request, const std::string& logical_target,
                                    const SignedInstallAuthorization& prepared, std::stop_token cancelled) {
   TRY(require_simulator_ready(request.target_simulator_id));
-  TRY(confirm_queue_claim(request, prepared, /*renew=*/true));
+  TRY(confirm_queue_claim(request, prepared, /*renew=*/true, cancelled));
   TRY(const auto refreshed, require_verified_catalog_install(request, logical_target, std::move(cancelled)));
   TRY(check_signed_installation_unchanged(prepared, refreshed.authorization));
   return require_simulator_ready(request.target_simulator_id);

@@ -22,7 +22,7 @@ Result<RefreshedInstall> require_verified_catalog_install(const InstallAddonRequ
 
 /// Succeeds at once for a request that does not come from the install list.
 Result<void> confirm_queue_claim(const InstallAddonRequest& request, const SignedInstallAuthorization& authorization,
-                                 bool renew);
+                                 bool renew, std::stop_token cancelled = {});
 
 /// The simulator is still closed, the claim still holds, and the catalogue still signs what was `prepared`.
 Result<void> run_install_preflight(const InstallAddonRequest& request, const std::string& logical_target,

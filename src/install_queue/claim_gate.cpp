@@ -3,18 +3,21 @@
 #include "base/time.hpp"
 #include "base/uuid.hpp"
 #include "install_queue/destinations.hpp"
+#include "platform/jobs.hpp"
 
 namespace hub {
 namespace {
 
-constexpr std::chrono::seconds lease_margin{5};
+using namespace std::chrono_literals;
+
+constexpr auto lease_margin = 5s, repeat_delay = 3s;
 
 /// Returns the destination that the install is for.
 Result<QueueTarget> check_queue_lease_for_install(const LocalClaim& claim, const QueueClaimCheck& check) {
   const auto& item = claim.item;
-  if (claim.reconciliation_only || !claim.target_resolved || claim.pending_terminal ||
-      !is_active_queue_status(item.status) || !lease_outlasts(item, now() + lease_margin))
-    return fail("Queue claim or destination expired.");
+  if (claim.lease_token.empty() || claim.reconciliation_only || !claim.target_resolved || claim.pending_terminal ||
+      !is_active_queue_status(item.status) || !lease_outlasts(item, service_time() + lease_margin))
+    return fail_claim_expired();
   TRY(auto destination, find_claim_destination(claim, check.target_token));
   if (check.addon_id != item.addon_id || check.publication_id != item.publication_id ||
       check.addon_version_id != item.addon_version_id)
@@ -22,23 +25,42 @@ Result<QueueTarget> check_queue_lease_for_install(const LocalClaim& claim, const
   return destination;
 }
 
-}  // namespace
+Result<QueueItem> renew_lease(const LocalQueue& local, const LocalClaim& claim) {
+  TRY(const auto context, resolve_queue_account_context());
+  if (derive_queue_scope(context.metadata) != local.scope) return fail_authorization_expired();
+  return post_queue_item_status(context, claim, claim.item.status, std::nullopt, "claim");
+}
 
-Result<void> confirm_queue_claim_for_install(const QueueClaimCheck& check) {
+/// False while the service gives no answer.
+Result<bool> confirm_once(const QueueClaimCheck& check) {
   const auto no_claim = fail("Queue claim unavailable");
   if (!is_canonical_uuid_text(check.queue_item_id)) return no_claim;
-  const std::lock_guard lock(install_queue_lock());
-  TRY(const auto context, resolve_queue_account_context());
-  TRY(auto local, read_local_queue(context.metadata));
+  const std::lock_guard lock(install_queue_lock());  // free between two questions, for the heartbeat
+  TRY(const auto account, read_queue_account());
+  TRY(auto local, read_local_queue(account));
   auto* const claim = find_stored_claim(local, check.queue_item_id);
   if (!claim) return no_claim;
   TRY(const auto destination, check_queue_lease_for_install(*claim, check));
-  if (!check.renew) return require_destination_folder(destination);
-
-  TRY(claim->item, post_queue_item_status(context, *claim, claim->item.status, std::nullopt, "claim"));
-  TRY(check_queue_lease_for_install(*claim, check));
+  if (check.renew) {
+    auto renewed = renew_lease(local, *claim);
+    if (!renewed && !is_refusal(renewed.error()) && !is_authorization_expired(renewed.error())) return false;
+    TRY(claim->item, std::move(renewed));
+    TRY(check_queue_lease_for_install(*claim, check));
+  }
   TRY(require_destination_folder(destination));
-  return write_local_queue(local, context.metadata);
+  if (check.renew) TRY(write_local_queue(local, account));
+  return true;
+}
+
+}  // namespace
+
+Result<void> confirm_queue_claim_for_install(const QueueClaimCheck& check, std::stop_token cancelled) {
+  while (!cancelled.stop_requested()) {
+    TRY(const bool is_confirmed, confirm_once(check));
+    if (is_confirmed) return {};
+    sleep_until(std::chrono::steady_clock::now() + repeat_delay, cancelled);
+  }
+  return fail("Queue confirmation interrupted.");
 }
 
 }  // namespace hub

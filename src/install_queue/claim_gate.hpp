@@ -2,6 +2,7 @@
 // What the install engine asks before it installs an item of the account's install list.
 
 #include <optional>
+#include <stop_token>
 #include <string>
 
 #include "base/result.hpp"
@@ -17,7 +18,7 @@ struct QueueClaimCheck {
 };
 
 /// Whether this PC holds a live claim for exactly that. The install engine asks before the download, and with `renew`
-/// right before it deploys.
-Result<void> confirm_queue_claim_for_install(const QueueClaimCheck& check);
+/// right before it deploys. The service must then agree: it is asked again until it answers or the lease ends.
+Result<void> confirm_queue_claim_for_install(const QueueClaimCheck& check, std::stop_token cancelled);
 
 }  // namespace hub

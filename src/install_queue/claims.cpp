@@ -5,13 +5,10 @@
 #include "base/uuid.hpp"
 #include "install_queue/destinations.hpp"
 #include "install_queue/refresh.hpp"
-#include "library/installed_addons.hpp"
 #include "simulators/simulator_process.hpp"
 
 namespace hub {
 namespace {
-
-using Installed = std::vector<NativeRegistryEntry>;
 
 constexpr std::size_t max_claims = 100, min_lease_token_size = 32, max_lease_token_size = 512;
 
@@ -42,6 +39,15 @@ std::optional<QueueItem> item_after_outcome(RefreshedQueue& refreshed, const std
   return std::nullopt;
 }
 
+/// The claim that this PC goes on with. One without a lease counts once the service lists the item as this PC's: only
+/// its answer was lost.
+const LocalClaim* find_held_claim(RefreshedQueue& refreshed, const std::string& id) {
+  const auto* const claim = find_stored_claim(refreshed.local, id);
+  if (!claim || !is_active_queue_status(claim->item.status)) return nullptr;
+  const auto is_held = [&](const QueueItem& item) { return item.id == id && is_held_by_this_device(item); };
+  return !claim->lease_token.empty() || std::ranges::any_of(refreshed.state.items, is_held) ? claim : nullptr;
+}
+
 /// A claim before the service has granted it.
 struct ClaimDraft {
   LocalClaim claim;
@@ -49,13 +55,15 @@ struct ClaimDraft {
 };
 
 Result<ClaimDraft> draft_claim(const QueueAccountContext& context, RefreshedQueue& refreshed, const std::string& id,
-                               const std::optional<std::vector<std::string>>& tokens, const Installed& installed) {
-  if (const auto* const held = find_local_claim(refreshed.local, id)) {
+                               const std::optional<std::vector<std::string>>& tokens,
+                               const InstalledPackages& installed) {
+  if (const auto* const held = find_held_claim(refreshed, id)) {
     if (!refreshed.state.device.is_primary) return fail_not_primary();
     return ClaimDraft{*held};
   }
   TRY(auto plan, plan_unclaimed_item(context, refreshed.state, refreshed.local, id));
   LocalClaim claim{.item = plan.item, .target_resolved = !plan.reason_code};
+  claim.item.status = "claimed";
   if (claim.target_resolved) {
     TRY(plan.targets, check_confirmed_queue_targets(plan, tokens, installed));
     claim.reconciliation_only = !tokens && plan.targets.size() > 1;
@@ -64,7 +72,7 @@ Result<ClaimDraft> draft_claim(const QueueAccountContext& context, RefreshedQueu
   return ClaimDraft{std::move(claim), std::move(plan)};
 }
 
-Result<void> require_simulators_closed(const LocalClaim& claim, const Installed& installed) {
+Result<void> require_simulators_closed(const LocalClaim& claim, const InstalledPackages& installed) {
   for (auto& target : queue_target_progress(claim.item, local_claim_targets(claim), installed)) {
     target.completed &= claim.target_resolved;
     TRY(require_closed_unless_completed(target));
@@ -80,7 +88,8 @@ Result<void> prune_settled_local_claims(LocalQueue& local, const std::vector<Que
   if (local.claims.size() <= max_claims) return {};
   // The claim of an item that was removed on the site never settles. It is dropped only at the limit.
   std::erase_if(local.claims, [&](const auto& entry) {
-    return std::ranges::count(listed, entry.first, &QueueItem::id) == 0 && !lease_outlasts(entry.second.item, now());
+    return std::ranges::count(listed, entry.first, &QueueItem::id) == 0 &&
+           !lease_outlasts(entry.second.item, service_time());
   });
   if (local.claims.size() > max_claims) return fail("Too many local claims.");
   return {};
@@ -130,15 +139,29 @@ Result<QueueItem> report_blocked_claim(const QueueAccountContext& context, Local
   return answer;
 }
 
-std::unexpected<Failure> fail_no_claim() { return fail("Installation claim is unavailable on this PC."); }
-
-Result<void> record_pending_queue_outcome(LocalQueue& local, LocalClaim* claim, const PendingTerminal& outcome,
+Result<void> record_pending_queue_outcome(LocalQueue& local, LocalClaim& claim, const PendingTerminal& outcome,
                                           const HubAccountMetadata& account) {
-  if (!claim) return fail_no_claim();
-  if (claim->pending_terminal && claim->pending_terminal != outcome)
+  if (claim.pending_terminal && claim.pending_terminal != outcome)
     return fail("This installation already has an outcome awaiting synchronization.");
-  claim->pending_terminal = outcome;
+  claim.pending_terminal = outcome;
   return write_local_queue(local, account);
+}
+
+Result<QueueItem> send_report(LocalQueue& local, LocalClaim& claim, const QueueStatus& report) {
+  TRY(const auto context, resolve_queue_account_context());
+  if (derive_queue_scope(context.metadata) != local.scope) return fail_authorization_expired();
+  if (report.status == "completed") {
+    TRY(const auto progress, local_claim_progress(claim));
+    if (!are_all_completed(progress)) return fail("The native registry has not confirmed this exact installation.");
+  }
+  const auto& outcome = claim.pending_terminal;
+  TRY(auto item,
+      post_queue_item_status(context, claim, report.status, outcome ? outcome->reason_code : report.reason_code));
+  if (outcome && !is_final_queue_status(item.status))
+    return fail("The installation outcome has not been acknowledged.");
+  acknowledge(claim, item);
+  TRY(write_local_queue(local, context.metadata));
+  return item;
 }
 
 }  // namespace
@@ -149,13 +172,13 @@ Result<QueueTargetPreview> preview_hub_install_queue_targets(const std::string& 
   TRY(const auto context, resolve_queue_account_context());
   TRY(auto refreshed, refresh_install_queue_state(context));
   const auto* const claim = find_stored_claim(refreshed.local, id);
-  if (claim && (is_active_queue_status(claim->item.status) || claim->pending_terminal))
+  if (claim && (claim->pending_terminal || find_held_claim(refreshed, id)))
     return QueueTargetPreview{.targets = local_claim_targets(*claim), .resumed = true};
 
   TRY(const auto plan, plan_unclaimed_item(context, refreshed.state, refreshed.local, id));
   if (plan.reason_code) return QueueTargetPreview();
   if (plan.targets.size() < 2) return QueueTargetPreview{plan.targets};
-  TRY(const auto installed, get_installed_addons());
+  TRY(const auto installed, read_installed_packages());
   return QueueTargetPreview{plan.targets, queue_targets_need_confirmation(plan, installed)};
 }
 
@@ -172,10 +195,14 @@ Result<QueueItem> claim_hub_install_queue(const std::string& id,
     local = std::move(again.local);
   }
 
-  TRY(const auto installed, get_installed_addons());
+  TRY(const auto installed, read_installed_packages());
   TRY(auto draft, draft_claim(context, refreshed, id, target_tokens, installed));
   TRY(require_simulators_closed(draft.claim, installed));
   TRY(prune_settled_local_claims(local, refreshed.state.items));
+  if (draft.plan) {  // stored first: without the answer, only this tells for which folders the service was asked
+    local.claims[id] = draft.claim;
+    TRY(write_local_queue(local, context.metadata));
+  }
   TRY(auto granted, post_queue_claim(context, id));
   TRY(check_queue_publication_identity(draft.claim.item, granted.item));
   if (granted.item.status == "blocked" || granted.item.status == "cancelled") {
@@ -222,24 +249,15 @@ Result<QueueItem> update_hub_install_queue(const QueueStatus& report) {
   TRY(approve_queue_origin(account));
   TRY(auto local, read_local_queue(account));
   auto* const claim = find_stored_claim(local, report.id);
+  if (!claim || claim->lease_token.empty()) return fail("Installation claim is unavailable on this PC.");
   TRY(const auto outcome, validate_queue_outcome(report.status, report.reason_code));
-  if (outcome) TRY(record_pending_queue_outcome(local, claim, *outcome, account));
-  else if (claim && (claim->pending_terminal || !claim->target_resolved))
+  if (outcome) TRY(record_pending_queue_outcome(local, *claim, *outcome, account));
+  else if (claim->pending_terminal || !claim->target_resolved)
     return fail("This installation has an outcome awaiting synchronization.");
 
-  TRY(const auto context, resolve_queue_account_context());
-  if (derive_queue_scope(context.metadata) != local.scope) return fail_authorization_expired();
-  if (!claim) return fail_no_claim();
-  if (report.status == "completed") {
-    TRY(const auto progress, local_claim_progress(*claim));
-    if (!are_all_completed(progress)) return fail("The native registry has not confirmed this exact installation.");
-  }
-  TRY(auto item,
-      post_queue_item_status(context, *claim, report.status, outcome ? outcome->reason_code : report.reason_code));
-  if (outcome && !is_final_queue_status(item.status))
-    return fail("The installation outcome has not been acknowledged.");
-  acknowledge(*claim, item);
-  TRY(write_local_queue(local, account));
+  auto item = send_report(local, *claim, report);
+  if (!item && is_active_queue_status(report.status) && !lease_outlasts(claim->item, service_time()))
+    return fail_claim_expired();
   return item;
 }
 

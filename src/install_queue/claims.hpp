@@ -24,7 +24,8 @@ Result<QueueItem> claim_hub_install_queue(const std::string& id,
 /// Sends no request.
 Result<bool> check_hub_install_queue_target(const std::string& id, const std::optional<std::string>& target_token);
 
-/// Reports a status. "blocked" and "cancelled" are stored before they are sent, so that no outage loses them.
+/// Reports a status. "blocked" and "cancelled" are stored before they are sent, so that no outage loses them. The page
+/// knows by the failure's text whether the claim is lost, or the service has just not answered.
 Result<QueueItem> update_hub_install_queue(const QueueStatus& report);
 
 }  // namespace hub

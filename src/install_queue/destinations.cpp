@@ -9,14 +9,14 @@
 namespace hub {
 namespace {
 
-bool holds_item(const QueueItem& item, const QueueTarget& target, const std::vector<NativeRegistryEntry>& installed) {
-  const auto simulator = queue_simulator_target_id(target.simulator_id).value_or("");
+bool holds_item(const QueueItem& item, const QueueTarget& target, const InstalledPackages& installed) {
+  const auto folder = std::ranges::find(installed.folders, target.target_token, &CommunityTarget::target_token);
+  if (folder == installed.folders.end()) return false;
   bool found = false;
-  for (const auto& entry : installed) {
-    if (entry.addon_id != item.addon_id || entry.target_token != target.target_token) continue;
+  for (const auto& entry : installed.entries) {
+    if (entry.addon_id != item.addon_id || entry.target_path != folder->path) continue;
     if (entry.creator_publication_id != item.publication_id ||
-        entry.creator_addon_version_id != item.addon_version_id || entry.simulator_id != simulator ||
-        entry.integrity_state != "current")
+        entry.creator_addon_version_id != item.addon_version_id || entry.integrity_state != "current")
       return false;
     found = true;
   }
@@ -37,8 +37,15 @@ Result<void> require_destination_folders(const std::vector<QueueTarget>& targets
   return {};
 }
 
+Result<InstalledPackages> read_installed_packages() {
+  InstalledPackages installed;
+  TRY(installed.entries, get_installed_addons());
+  TRY(installed.folders, detect_community_targets());
+  return installed;
+}
+
 std::vector<QueueTargetProgress> queue_target_progress(const QueueItem& item, const std::vector<QueueTarget>& targets,
-                                                       const std::vector<NativeRegistryEntry>& installed) {
+                                                       const InstalledPackages& installed) {
   std::vector<QueueTargetProgress> progress;
   for (const auto& target : targets)
     progress.push_back({target.simulator_id, target.target_token, holds_item(item, target, installed)});
@@ -51,7 +58,7 @@ bool are_all_completed(const std::vector<QueueTargetProgress>& progress) {
 
 Result<std::vector<QueueTargetProgress>> local_claim_progress(const LocalClaim& claim) {
   if (!claim.target_resolved) return std::vector<QueueTargetProgress>();
-  TRY(const auto installed, get_installed_addons());
+  TRY(const auto installed, read_installed_packages());
   return queue_target_progress(claim.item, local_claim_targets(claim), installed);
 }
 
@@ -84,20 +91,20 @@ Result<QueuePlan> plan_unclaimed_item(const QueueAccountContext& context, const 
   TRY(normalize_queue_targets(proposed));
   const auto item = std::ranges::find(state.items, id, &QueueItem::id);
   if (item == state.items.end()) return fail("Installation item is no longer available.");
-  if (is_held_by_this_device(*item))  // the claim was granted but never stored
+  if (is_held_by_this_device(*item))  // claimed before the local file was lost
     return fail(
         "The original installation destination is unavailable on this PC. Retry this item from your installation "
         "list.");
   return decide_queue_catalog_targets(context, *item, proposed);
 }
 
-bool queue_targets_need_confirmation(const QueuePlan& plan, const std::vector<NativeRegistryEntry>& installed) {
+bool queue_targets_need_confirmation(const QueuePlan& plan, const InstalledPackages& installed) {
   return plan.targets.size() > 1 && !are_all_completed(queue_target_progress(plan.item, plan.targets, installed));
 }
 
 Result<std::vector<QueueTarget>> check_confirmed_queue_targets(const QueuePlan& plan,
                                                                const std::optional<std::vector<std::string>>& tokens,
-                                                               const std::vector<NativeRegistryEntry>& installed) {
+                                                               const InstalledPackages& installed) {
   if (!tokens) {
     if (!queue_targets_need_confirmation(plan, installed)) return plan.targets;
     return fail("Confirm the simulators for this add-on before installation.");

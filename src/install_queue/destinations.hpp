@@ -3,6 +3,7 @@
 
 #include "install_queue/queue_client.hpp"
 #include "registry/records.hpp"
+#include "simulators/community_targets.hpp"
 
 namespace hub {
 
@@ -10,9 +11,17 @@ namespace hub {
 Result<void> require_destination_folder(const QueueTarget& target);
 Result<void> require_destination_folders(const std::vector<QueueTarget>& targets);
 
-/// A destination is completed when every package of the add-on there is intact and of the queued publication.
+/// What the Community folders of this PC hold.
+struct InstalledPackages {
+  std::vector<NativeRegistryEntry> entries;
+  std::vector<CommunityTarget> folders;
+};
+Result<InstalledPackages> read_installed_packages();
+
+/// A destination is completed when every package of the add-on there is intact and of the queued publication. Two
+/// simulators may share a folder, whose packages are registered for one of them: so the folder counts, not the token.
 std::vector<QueueTargetProgress> queue_target_progress(const QueueItem& item, const std::vector<QueueTarget>& targets,
-                                                       const std::vector<NativeRegistryEntry>& installed);
+                                                       const InstalledPackages& installed);
 /// False for no destinations.
 bool are_all_completed(const std::vector<QueueTargetProgress>& progress);
 /// Reads the installed add-ons. Empty while the claim's destinations are not resolved.
@@ -32,10 +41,10 @@ Result<QueuePlan> plan_unclaimed_item(const QueueAccountContext& context, const 
 std::unexpected<Failure> fail_not_primary();
 
 /// Two destinations need the user's choice, unless both hold the add-on already.
-bool queue_targets_need_confirmation(const QueuePlan& plan, const std::vector<NativeRegistryEntry>& installed);
+bool queue_targets_need_confirmation(const QueuePlan& plan, const InstalledPackages& installed);
 /// The plan's destinations that the user has confirmed; all of them when no confirmation is given or needed.
 Result<std::vector<QueueTarget>> check_confirmed_queue_targets(const QueuePlan& plan,
                                                                const std::optional<std::vector<std::string>>& tokens,
-                                                               const std::vector<NativeRegistryEntry>& installed);
+                                                               const InstalledPackages& installed);
 
 }  // namespace hub

@@ -1,21 +1,38 @@
 #include "install_queue/queue_client.hpp"
 
+#include "base/one_of.hpp"
 #include "base/uuid.hpp"
+#include "platform/boot_time.hpp"
 
 namespace hub {
 namespace {
 
+constexpr std::string_view list_changed = "Installation list changed. Refresh it before continuing.";
+
+struct LastAnswer {
+  Instant date;
+  std::chrono::nanoseconds received;  // since the boot
+};
+
+std::optional<LastAnswer>& last_answer() {  // guarded by install_queue_lock()
+  static auto& answer = *new std::optional<LastAnswer>;
+  return answer;
+}
+
 Result<Json> send_install_queue_request(const QueueAccountContext& context, std::string_view method,
                                         std::string_view suffix, const Json& body = {}) {
   constexpr ExchangeTexts texts{.unanswered = "Installation list is unavailable offline.",
-                                .special = {409, "Installation list changed. Refresh it before continuing."},
                                 .refused = "Installation list is temporarily unavailable."};
   TRY(const auto origin, approve_queue_origin(context.metadata));
   const AccountRequest request{.method = method,
                                .url = account_endpoint_url(origin, fmt::format("install-queue{}", suffix)),
                                .access_token = context.access_token,
                                .body = body.is_null() ? "" : write_record(body)};
-  TRY(auto data, request_account_record<Json>(request, texts));
+  TRY(auto response, send_account_request(request, texts));
+  if (const auto date = parse_http_date(response.header("Date").value_or("")))
+    last_answer() = {*date, time_since_boot()};
+  if (is_one_of(response.status(), {404, 409, 410})) return fail("{}", list_changed);
+  TRY(auto data, read_account_record<Json>(response, texts));
   TRY(ensure_account_unchanged(context.metadata));
   const auto* const schema = data.find<std::string>("schemaVersion");
   if (!schema || *schema != "hub-install-queue-1") return fail("Unsupported installation list response.");
@@ -32,6 +49,13 @@ Result<QueueItem> read_answered_item(const Json& answer, std::string_view what) 
 }
 
 }  // namespace
+
+Instant service_time() {
+  const auto& last = last_answer();
+  return last ? last->date + (time_since_boot() - last->received) : now();
+}
+
+bool is_refusal(const Failure& failure) { return failure.message == list_changed; }
 
 Result<QueueAccountContext> resolve_queue_account_context() {
   TRY(auto session, refresh_hub_account_session());

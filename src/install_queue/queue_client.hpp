@@ -1,10 +1,15 @@
 #pragma once
 // The requests of the install list. Nothing is retried, and a refusal changes nothing that is stored of the account.
+// The caller holds install_queue_lock().
 
 #include "account/session.hpp"
 #include "install_queue/queue_file.hpp"
 
 namespace hub {
+
+/// What the service's clock shows, by which it grants leases: the Date of its last answer and the time since, suspend
+/// included. The local time until it has answered once.
+Instant service_time();
 
 /// Serves all requests of one command.
 using QueueAccountContext = AccountSession;
@@ -25,6 +30,9 @@ struct GrantedClaim {
   std::string lease_token;  // unchecked; empty when the answer has none
 };
 Result<GrantedClaim> post_queue_claim(const QueueAccountContext& context, const std::string& id);
+
+/// Whether the service refused, rather than failed to answer: the claim is lost, or the item has changed.
+bool is_refusal(const Failure& failure);
 
 /// Reports a status, which also renews the lease, and returns the item as the service now has it. `subject` names the
 /// acknowledgement in the failure texts.

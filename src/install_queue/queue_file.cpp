@@ -78,11 +78,6 @@ LocalClaim* find_stored_claim(LocalQueue& queue, const std::string& id) {
   return found == queue.claims.end() ? nullptr : &found->second;
 }
 
-LocalClaim* find_local_claim(LocalQueue& queue, const std::string& id) {
-  auto* const claim = find_stored_claim(queue, id);
-  return claim && is_active_queue_status(claim->item.status) ? claim : nullptr;
-}
-
 std::vector<QueueTarget> local_claim_targets(const LocalClaim& claim) {
   if (!claim.targets.empty()) return claim.targets;
   return {{claim.simulator_id, claim.target_token}};
@@ -94,10 +89,12 @@ void set_claim_targets(LocalClaim& claim, std::vector<QueueTarget> targets) {
   claim.targets = std::move(targets);
 }
 
+std::unexpected<Failure> fail_claim_expired() { return fail("Queue claim or destination expired."); }
+
 Result<QueueTarget> find_claim_destination(const LocalClaim& claim, const std::optional<std::string>& target_token) {
   for (auto& target : local_claim_targets(claim))
     if (target.target_token == target_token) return std::move(target);
-  return fail("Queue claim or destination expired.");
+  return fail_claim_expired();
 }
 
 void acknowledge(LocalClaim& claim, QueueItem item) {

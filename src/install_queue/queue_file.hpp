@@ -9,8 +9,8 @@
 namespace hub {
 
 struct LocalClaim {
-  QueueItem item;  // as last acknowledged
-  std::string lease_token;
+  QueueItem item;                          // as last acknowledged
+  std::string lease_token;                 // empty until the service has answered the claim
   std::string target_token, simulator_id;  // of the first destination; older files have no `targets`
   std::vector<QueueTarget> targets;
   bool reconciliation_only = false;  // both destinations were installed already, so the user confirmed none
@@ -47,12 +47,11 @@ void apply_confirmed_queue_targets(LocalQueue& queue, std::vector<QueueTarget> t
 
 /// Null when there is none.
 LocalClaim* find_stored_claim(LocalQueue& queue, const std::string& id);
-/// The same, but only while the claim's item is active.
-LocalClaim* find_local_claim(LocalQueue& queue, const std::string& id);
 
 /// Never empty.
 std::vector<QueueTarget> local_claim_targets(const LocalClaim& claim);
 void set_claim_targets(LocalClaim& claim, std::vector<QueueTarget> targets);
+std::unexpected<Failure> fail_claim_expired();
 Result<QueueTarget> find_claim_destination(const LocalClaim& claim, const std::optional<std::string>& target_token);
 
 /// Takes the service's copy of the item, which settles a pending outcome.

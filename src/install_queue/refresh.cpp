@@ -19,11 +19,12 @@ Result<QueueState> confirm_targets(const QueueAccountContext& context, LocalQueu
 Result<void> reconcile_claim(const QueueAccountContext& context, LocalQueue& local, QueueItem& item) {
   auto* const claim = find_stored_claim(local, item.id);
   if (!claim || !(claim->pending_terminal || is_returned_to_list(item))) return {};
-  TRY(check_queue_publication_identity(claim->item, item));
   if (is_returned_to_list(item)) {
+    if (claim->lease_token.empty()) return {};  // a slow service may still grant it
     local.claims.erase(item.id);
     return write_local_queue(local, context.metadata);
   }
+  if (!check_queue_publication_identity(claim->item, item)) return {};  // the outcome is not that of this version
   const auto outcome = *claim->pending_terminal;
   if (item.owned_by_device && is_active_queue_status(item.status)) {
     // A failed report is sent again by the next refresh.
