@@ -1,11 +1,11 @@
 // The account's install list: filled on the service's site, worked through by the real window.
 import assert from 'node:assert/strict'
-import { readdirSync } from 'node:fs'
+import { readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { control, eventually, keys, makeProfile, openWindow, settings } from '../window.mjs'
-import { packagesIn, pairAccount, startSimulator } from './installing.mjs'
+import { communityOf, packagesIn, pairAccount, slowDownloads, startSimulator } from './installing.mjs'
 import { addToList, chooseSimulator, goTo } from './steps.mjs'
 
 /** The PC of an earlier journey would still be the primary one. */
@@ -101,4 +101,56 @@ test('with two simulators the user is asked once, and an item that he postpones 
   await reaches(both, 'completed')
   for (const folder of ['2020/Community', '2024/Community2024'])
     assert.match(readdirSync(join(profile.folder, 'simulators', folder)).join(), /saint-aurel/)
+})
+
+test('what cannot be claimed says why and holds up nothing, and the synchronisation waits for no install', async () => {
+  await control('PUT', '/clock', { offsetSeconds: -180 }) // more than a lease lasts
+  await chooseSimulator(hub)
+  const endSlowness = await slowDownloads()
+  const good = await addToList('plateau-de-corvanne')
+  const unreadable = await addToList('masse-et-centrage')
+  const { publicationId } = await itemOf(unreadable)
+  await control('POST', '/switches', { path: `/api/v2/creator/publications/${publicationId}.json`, text: '{}' })
+  await addToList('gerfaut-300') // for a later version of the Hub; the last item comes first
+  await control('POST', '/switches', {
+    path: '/api/index.php/v1/talvena-hub/install-queue/claim',
+    cutAfter: 1,
+    times: 1,
+  })
+  try {
+    await pairAccount(hub)
+    await reaches(good, 'claimed')
+    await openList()
+    await hub.see('Mettez le Hub à jour', '.install-list')
+    await hub.see('n’a pas pu être préparé', '.install-list')
+    assert.equal(packagesIn(profile).length, 0)
+
+    await hub.click('#settings-tab-account')
+    await hub.choose('Synchroniser')
+    await reaches(good, 'downloading')
+    await hub.see('Synchroniser', '.account')
+    assert.equal((await itemOf(good)).status, 'downloading')
+    await endSlowness()
+    await reaches(good, 'completed')
+  } finally {
+    await control('DELETE', '/switches')
+    await control('PUT', '/clock', { offsetSeconds: 0 })
+  }
+})
+
+test('an item is installed once where two simulators share a folder', async () => {
+  const shared = join(profile.folder, 'simulators/2020/Community')
+  rmSync(shared, { recursive: true })
+  symlinkSync(communityOf(profile), shared)
+  await pairAccount(hub)
+  await goTo(hub, 'Accueil')
+  await hub.click('.notice.panel .button.primary')
+  await hub.click('dialog input:not(:checked)')
+  await hub.choose('Enregistrer')
+  const item = await addToList('milane-18')
+  await openList()
+  await hub.choose('Actualiser la liste')
+  await hub.choose('Installer dans 2 simulateurs')
+  await reaches(item, 'completed')
+  assert.equal((await requests(/download-receipts$/)).length, 1)
 })

@@ -147,6 +147,8 @@ export type HubState = {
   listError: string
   /** Items whose choice of simulators the user has postponed. */
   deferredItemIds: readonly string[]
+  /** By item id: why the last pass could not go on with it, for the user. */
+  itemProblems: Readonly<Record<string, string>>
 
   /** The links that are being processed. */
   openingLinks: readonly string[]
@@ -216,6 +218,7 @@ export const initialState = (): HubState => ({
   installList: null,
   listError: '',
   deferredItemIds: [],
+  itemProblems: {},
 
   openingLinks: [],
   linkedCatalog: null,

@@ -8,17 +8,19 @@ import { watch } from '../../lib/store'
 import { endAll, every } from '../../lib/ticker'
 import { accountScope } from '../../rules/account/identity'
 import { selectedSimulatorIds } from '../../rules/install/targets'
-import { runInstallListItem } from '../../rules/install-list/list-runner'
 import {
+  findQueuedAddon,
   installListReady,
   isHandledElsewhere,
   nextInstallListItem,
   toQueueTarget,
 } from '../../rules/install-list/list-state'
+import { problemText } from '../../rules/install-list/list-texts'
 import { during, mayStart } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
 import { duringRun } from '../install/run'
-import { confirmations, runnerContextFor, showListError } from './list-context'
+import { confirmations, runnerContextFor, showItemProblem, showListError } from './list-context'
+import { type RunEnd, runInstallListItem } from './list-runner'
 
 /** Moves with every change of account. */
 export const listGeneration = new Generation()
@@ -37,17 +39,25 @@ const readList = async (): Promise<QueueState> => {
   return installQueueBridge.preferences(selection.map(toQueueTarget))
 }
 
-const nextItem = (list: QueueState): QueueItem | undefined => {
+const nextItem = (list: QueueState, tried: ReadonlySet<string>): QueueItem | undefined => {
   const { deferredItemIds } = hub.getState()
-  const item = nextInstallListItem(list.items.filter(({ id }) => !deferredItemIds.includes(id)))
+  const item = nextInstallListItem(list.items.filter(({ id }) => !deferredItemIds.includes(id) && !tried.has(id)))
   return item && installListReady(list, item) && mayStart('listRun') ? item : undefined
 }
 
-const runItem = async (item: QueueItem, isCurrent: () => boolean): Promise<void> => {
-  const end = await duringRun(() => during(['list'], () => runInstallListItem(item, runnerContextFor(item, isCurrent))))
-  if (end !== 'waiting-simulator') confirmations.delete(item.id)
-  if (!isCurrent()) return
+const runItem = async (item: QueueItem, isCurrent: () => boolean): Promise<RunEnd | 'failed'> => {
+  const end = await duringRun(() =>
+    during(['list'], () => runInstallListItem(item, runnerContextFor(item, isCurrent))),
+  ).catch((failure): 'failed' => {
+    if (isCurrent()) showItemProblem(item.id, problemText(failure))
+    return 'failed'
+  })
+  if (!end || end === 'deferred') confirmations.delete(item.id)
+  if (!isCurrent()) return end
   if (end === 'deferred') hub.setState(({ deferredItemIds }) => ({ deferredItemIds: [...deferredItemIds, item.id] }))
+  if (end === 'retry') {
+    showItemProblem(item.id, translate('Le téléchargement n’a pas abouti. Le Hub le reprendra automatiquement.'))
+  }
   if (end === 'waiting-simulator') {
     showListError(
       translate(
@@ -55,33 +65,49 @@ const runItem = async (item: QueueItem, isCurrent: () => boolean): Promise<void>
       ),
     )
   }
+  return end
 }
 
-/** Goes on to the next item at once, but tries each only once. A pass during another one's run only reads. */
+/** Tries each item once. One that fails holds up no other, and has its turn again in the next pass. */
+const workThrough = async (list: QueueState, isCurrent: () => boolean): Promise<void> => {
+  const tried = new Set<string>()
+  const simulatorsOf = (item: QueueItem) =>
+    findQueuedAddon(hub.getState().catalogItems, item)?.compatibility.toSorted().join()
+  for (let item = nextItem(list, tried); item; item = nextItem(list, tried)) {
+    const { id } = item
+    const simulators = simulatorsOf(item)
+    const end = await runItem(item, isCurrent)
+    // What is for the same simulator would only wait too.
+    const waiting = end === 'waiting-simulator' ? list.items.filter((other) => simulatorsOf(other) === simulators) : []
+    for (const other of [{ id }, ...waiting]) tried.add(other.id)
+    if (!isCurrent()) return
+    list = await readList()
+    if (!isCurrent()) return
+    hub.setState({ installList: list })
+  }
+}
+
+/** Ends when the list has been read; the installs go on. A pass during the run of another one only reads. */
 export const runInstallListPass = async (): Promise<void> => {
   const state = hub.getState()
   if (!isWatched(state) || state.work.has('listRequest') || state.targetChoice?.purpose === 'simulator-settings') return
   const generation = listGeneration.current
   const isCurrent = () => listGeneration.isCurrent(generation) && isWatched(hub.getState())
-  const tried = new Set<string>()
-  try {
-    while (isCurrent()) {
-      const installList = await readList()
-      if (!isCurrent()) return
-      hub.setState(tried.size > 0 ? { installList } : { installList, listError: '' })
-      const item = nextItem(installList)
-      if (!item || tried.has(item.id)) return
-      tried.add(item.id)
-      await runItem(item, isCurrent)
-    }
-  } catch {
+  const showFailure = () => {
     if (!isCurrent()) return
-    confirmations.clear()
     showListError(
       translate(
         'La liste n’a pas pu être synchronisée. Vérifiez la connexion et actualisez-la. Les demandes restent conservées sur votre compte.',
       ),
     )
+  }
+  try {
+    const installList = await readList()
+    if (!isCurrent()) return
+    hub.setState({ installList, listError: '' })
+    workThrough(installList, isCurrent).catch(showFailure)
+  } catch {
+    showFailure()
   }
 }
 
@@ -92,7 +118,7 @@ export const chooseDeferredItem = (itemId: string): Promise<void> => {
 
 const startOver = (installList: QueueState | null): void => {
   confirmations.clear()
-  hub.setState({ installList, listError: '', deferredItemIds: [] })
+  hub.setState({ installList, listError: '', deferredItemIds: [], itemProblems: {} })
 }
 
 /** Does nothing without an account, or while another PC handles the list. */

@@ -6,15 +6,9 @@ import { watch } from '../../lib/store'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { runInstallPlan } from '../../rules/install/batch-plan'
 import { buildDestinationOptions, type InstallRoot, installRootsFor } from '../../rules/install/destinations'
+import type { InstalledRegistry } from '../../rules/install/installations'
 import { simulatorLabel, targetFromCandidate } from '../../rules/install/targets'
-import type { RunnerContext, RunTotals } from '../../rules/install-list/list-runner'
-import {
-  destinationsKey,
-  findQueuedAddon,
-  isSameDestination,
-  queueReasonFromError,
-  toQueueTarget,
-} from '../../rules/install-list/list-state'
+import { destinationsKey, findQueuedAddon, isSameDestination, toQueueTarget } from '../../rules/install-list/list-state'
 import { hub } from '../../state/hub-state'
 import { loadCatalog } from '../catalog/catalog-loading'
 import { loadPublication } from '../catalog/publications'
@@ -23,11 +17,26 @@ import { addOperation, cancelOperation } from '../install/operations'
 import { reloadRegistry } from '../install/registry'
 import { isRunStopped, runContext, stopRun } from '../install/run'
 import { chooseTargets } from '../install/target-choice'
+import type { RunnerContext, RunTotals } from './list-runner'
 
 /** By item id: what the user chose, so that the question is not repeated while the item waits for the simulator to close. */
 export const confirmations = new Map<string, { fingerprint: string; targets: readonly QueueTarget[] }>()
 
+const maxTries = 5
+/** By item id: how often its install has failed for want of a connection. */
+const failedTries = new Map<string, number>()
+
+const mayRetry = ({ id }: QueueItem): boolean => {
+  const count = (failedTries.get(id) ?? 0) + 1
+  failedTries.set(id, count % maxTries)
+  return count < maxTries
+}
+
 export const showListError = (listError: string): void => hub.setState({ listError })
+
+/** Without a text, what was shown of the item is gone. */
+export const showItemProblem = (id: string, problem = ''): void =>
+  hub.setState(({ itemProblems }) => ({ itemProblems: { ...itemProblems, [id]: problem } }))
 
 const loadQueuedAddon = async (item: QueueItem): Promise<CatalogAddon | undefined> => {
   const catalog = await loadCatalog(undefined, true)
@@ -59,8 +68,20 @@ const confirmTargets = async (item: QueueItem, addon: CatalogAddon, offered: rea
   return targets
 }
 
+/**
+ * Only folders that lack the queued version are asked about, as the native side has found. What is registered there for
+ * the add-on, such as an installation of unknown integrity, therefore counts as damaged.
+ */
+const registryFor = ({ addonId }: QueueItem): InstalledRegistry =>
+  new Map(
+    [...hub.getState().installedRegistry].map(([id, entry]) => [
+      id,
+      entry.addonId === addonId ? { ...entry, integrityState: 'repair' } : entry,
+    ]),
+  )
+
 const selectRoot = (item: QueueItem, addon: CatalogAddon, folder: CommunityTarget): InstallRoot | undefined => {
-  const [option] = buildDestinationOptions([addon], [folder], hub.getState().installedRegistry)
+  const [option] = buildDestinationOptions([addon], [folder], registryFor(item))
   if (option?.enabled) return installRootsFor([option])[0]
   const message =
     option?.reason ??
@@ -84,7 +105,7 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
   const stage = () => hub.getState().operations.find(({ id }) => id === operationId)?.transfer?.stage
 
   const execute = async (root: InstallRoot, onInstalling: () => void): Promise<RunTotals> => {
-    let reasonCode: string | undefined
+    let failure: unknown
     const stopWatching = watch(
       hub,
       () => [stage()],
@@ -94,6 +115,7 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
       ...runContext,
       // The queued version, even if the catalogue has been reloaded since.
       catalog: [root.addon, ...hub.getState().catalogItems.filter(({ id }) => id !== root.addon.id)],
+      registry: () => registryFor(item),
       includeDependencies: false,
       isCancelled: () => isRunStopped() || !isCurrent(),
       run: async (install) => {
@@ -101,15 +123,15 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
           operationId = id
         }
         const result = await runPlannedInstall({ ...install, queueItemId: item.id, isCurrent, onStart })
-        if (result.failure) reasonCode ??= queueReasonFromError(result.failure)
+        failure ??= result.failure
         return result
       },
       onBlocked: (_addon, _target, reason) => {
-        reasonCode ??= queueReasonFromError(reason)
+        failure ??= reason
         showListError(reason)
       },
     }).finally(stopWatching)
-    return { ...totals, reasonCode }
+    return { ...totals, failure }
   }
 
   /** The panel follows the item without waiting for the next reading of the list. */
@@ -123,7 +145,11 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
   return {
     queue: {
       ...installQueueBridge,
-      claim: (...request) => installQueueBridge.claim(...request).then(show),
+      claim: async (...request) => {
+        const claim = show(await installQueueBridge.claim(...request))
+        showItemProblem(item.id)
+        return claim
+      },
       status: (...report) => installQueueBridge.status(...report).then(show),
     },
     loadAddon: () => loadQueuedAddon(item),
@@ -132,6 +158,7 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
     select: (addon, folder) => selectRoot(item, addon, folder),
     execute,
     isCurrent,
+    mayRetry: () => mayRetry(item),
     cancel: () => {
       stopRun()
       cancelOperation({ id: operationId })

@@ -164,6 +164,17 @@ export default {
     'Waiting for Microsoft Flight Simulator to close. Your list will resume automatically; keep the Hub open.',
   'La liste n’a pas pu être synchronisée. Vérifiez la connexion et actualisez-la. Les demandes restent conservées sur votre compte.':
     'The list could not be synced. Check your connection and refresh it. Your requests remain saved in your account.',
+  'Le téléchargement n’a pas abouti. Le Hub le reprendra automatiquement.':
+    'The download did not complete. The Hub will resume it automatically.',
+  'Cet add-on demande Talvena Hub {0} ou une version plus récente. Mettez le Hub à jour ; la demande reprendra ensuite.':
+    'This add-on needs Talvena Hub {0} or newer. Update the Hub; the request will then resume.',
+  'Cette version du Hub ne peut pas lire cet add-on. Recherchez une mise à jour du Hub ; s’il n’y en a pas, retirez la demande de votre liste sur Talvena.':
+    'This version of the Hub cannot read this add-on. Check for a Hub update; if there is none, remove the request from your list on Talvena.',
+  'Relancez cette demande depuis votre liste sur Talvena.': 'Retry this request from your list on Talvena.',
+  'Talvena a refusé cette demande pour le moment. Le Hub réessaiera ; si le refus persiste, relancez ou retirez la demande sur Talvena.':
+    'Talvena has refused this request for now. The Hub will try again; if it is still refused, retry or remove the request on Talvena.',
+  'Cet add-on n’a pas pu être préparé. Le Hub réessaiera automatiquement ; si cela persiste, retirez la demande de votre liste sur Talvena.':
+    'This add-on could not be prepared. The Hub will try again automatically; if this persists, remove the request from your list on Talvena.',
   'Les destinations n’ont pas pu être confirmées. Actualisez la liste, puis réessayez. Si un autre PC reçoit votre liste, consultez le Hub sur cet ordinateur.':
     'The destinations could not be confirmed. Refresh the list, then try again. If another PC receives your list, check the Hub on that computer.',
   'La liste n’a pas pu être ouverte dans le navigateur. Réessayez.':

@@ -49,7 +49,19 @@ export const findQueuedAddon = (addons: readonly CatalogAddon[], item: QueueItem
       creatorPublicationId === item.publicationId,
   )
 
+/** The service has taken the item away, or the lease has run out without an answer. */
+export const isClaimLost = (failure: unknown): boolean =>
+  /Installation list changed|Queue claim or destination expired/.test(errorText(failure))
+
+const noConnection =
+  /network unavailable|offline|temporarily unavailable|connection was interrupted|before a response was received|ended before its expected size|returned an error: 5|HTTP (?:40[13]|429|5\d\d)|authorization-expired|Unable to (?:refresh the signed catalog|fetch the Creator document|read Talvena account response)|Catalogue indisponible/i
+
+/** Trying again later may be enough. */
+export const mayPass = (failure: unknown): boolean => isClaimLost(failure) || noConnection.test(errorText(failure))
+
 const reasonRules: [RegExp, string][] = [
+  [/Installation list changed|Queue claim/, 'lease_expired'],
+  [noConnection, 'download_failed'],
   [
     /public download ticket|download broker|download ticket unavailable|download policy|hub-clock-out-of-sync|hub-download-ticket-/i,
     'download_failed',

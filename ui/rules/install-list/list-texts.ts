@@ -1,7 +1,9 @@
 /** What the install list's panel says of its configuration and of each item. */
 import type { QueueItem, QueueState, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
+import { errorText } from '../../lib/text-rules'
 import type { CatalogAddon } from '../catalog/addon'
+import { type ErrorRules, firstMatch } from '../install/friendly-errors'
 import { simulatorNames } from '../install/words'
 import {
   destinationsKey,
@@ -124,13 +126,42 @@ export const configurationBox = (
   }
 }
 
-export const groupItems = (items: readonly QueueItem[], deferredIds: readonly string[]) => {
+const problemRules: ErrorRules = [
+  [
+    /requires Talvena Hub (\S+) or newer/,
+    'Cet add-on demande Talvena Hub {0} ou une version plus récente. Mettez le Hub à jour ; la demande reprendra ensuite.',
+  ],
+  [
+    /Signed publication is invalid|signature|installation contract/i,
+    'Cette version du Hub ne peut pas lire cet add-on. Recherchez une mise à jour du Hub ; s’il n’y en a pas, retirez la demande de votre liste sur Talvena.',
+  ],
+  [/Retry this item from your installation list/, 'Relancez cette demande depuis votre liste sur Talvena.'],
+  [
+    /Installation list changed|no longer available/,
+    'Talvena a refusé cette demande pour le moment. Le Hub réessaiera ; si le refus persiste, relancez ou retirez la demande sur Talvena.',
+  ],
+  [
+    /(?:)/,
+    'Cet add-on n’a pas pu être préparé. Le Hub réessaiera automatiquement ; si cela persiste, retirez la demande de votre liste sur Talvena.',
+  ],
+]
+
+/** For an item that a pass could not go on with, what to do. */
+export const problemText = (failure: unknown): string => firstMatch(problemRules, errorText(failure)) ?? ''
+
+export const groupItems = (
+  items: readonly QueueItem[],
+  deferredIds: readonly string[],
+  problems: Readonly<Record<string, string>>,
+) => {
   const pending = items.filter(({ status }) => status === 'pending')
   return {
     inProgress: items.filter(isInProgress),
     blocked: items.filter(({ status }) => status === 'blocked'),
     deferred: pending.filter(({ id }) => deferredIds.includes(id)),
-    waiting: pending.filter(({ id }) => !deferredIds.includes(id)),
+    waiting: pending
+      .filter(({ id }) => !deferredIds.includes(id))
+      .toSorted((a, b) => Number(Boolean(problems[b.id])) - Number(Boolean(problems[a.id]))),
     finished: items.filter(({ status }) => status === 'completed' || status === 'cancelled'),
   }
 }
@@ -181,11 +212,14 @@ export const itemTexts = (
   state: QueueState,
   catalog: readonly CatalogAddon[],
   isDeferred: boolean,
+  problem = '',
 ): ItemTexts => {
   if (isDeferred) {
     const message = translate('Choisissez les simulateurs pour cet add-on avant de démarrer.')
     return { tone: 'state warning', label: translate('À confirmer'), message }
   }
+  if (problem && (item.status === 'pending' || isInProgress(item)))
+    return { tone: 'state warning', label: translate('En attente'), message: problem }
   const { tone, label } = statuses[item.status]
   const [reasonLabel, explanation] = reasons.get(item.reasonCode) ?? []
   if (item.status !== 'blocked')

@@ -21,8 +21,9 @@ const shownAtFirst = 8
 const InstallListItem = ({ item, list }: { item: QueueItem; list: QueueState }) => {
   const catalog = useHub((state) => state.catalogItems)
   const isDeferred = useHub((state) => item.status === 'pending' && state.deferredItemIds.includes(item.id))
+  const problem = useHub((state) => state.itemProblems[item.id])
   const isBusy = useHub(isInstallationBusy)
-  const { tone, label, message, configure } = itemTexts(item, list, catalog, isDeferred)
+  const { tone, label, message, configure } = itemTexts(item, list, catalog, isDeferred, problem)
   return (
     <li className={`site-queue-item status-${item.status}`}>
       <div>
@@ -49,8 +50,9 @@ const InstallListItem = ({ item, list }: { item: QueueItem; list: QueueState }) 
 
 const Requests = ({ list }: { list: QueueState }) => {
   const deferredIds = useHub((state) => state.deferredItemIds)
+  const problems = useHub((state) => state.itemProblems)
   const [isExpanded, setExpanded] = useState(false)
-  const { inProgress, blocked, deferred, waiting, finished } = groupItems(list.items, deferredIds)
+  const { inProgress, blocked, deferred, waiting, finished } = groupItems(list.items, deferredIds, problems)
   const open = [...inProgress, ...blocked, ...deferred, ...waiting]
   const rows = (items: readonly QueueItem[]) =>
     items.map((item) => <InstallListItem key={item.id} item={item} list={list} />)

@@ -1,17 +1,20 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { QueueItem, QueueTarget } from '../../bridge/records'
-import type { CatalogAddon } from '../catalog/addon'
-import type { InstallRoot } from '../install/destinations'
-import { msfs2020, msfs2024, targetOf } from '../install/testing/folders'
+import type { CatalogAddon } from '../../rules/catalog/addon'
+import type { InstallRoot } from '../../rules/install/destinations'
+import { msfs2020, msfs2024, targetOf } from '../../rules/install/testing/folders'
+import { toQueueTarget } from '../../rules/install-list/list-state'
 import { type RunnerContext, type RunTotals, runInstallListItem } from './list-runner'
-import { toQueueTarget } from './list-state'
 
 const item = { id: 'item', status: 'pending' } as QueueItem
 const folders = [msfs2020, msfs2024]
 const targets: QueueTarget[] = folders.map(targetOf).map(toQueueTarget)
 const done: RunTotals = { completed: 1, failed: 0, cancelled: false }
 const cancelled: RunTotals = { completed: 0, failed: 0, cancelled: true }
-const failed: RunTotals = { completed: 0, failed: 1, cancelled: false, reasonCode: 'insufficient_space' }
+const failedFor = (message: string): RunTotals => ({ completed: 0, failed: 1, cancelled: false, failure: message })
+const diskFull = failedFor('Insufficient disk space.')
+const offline = failedFor('Download policy unavailable: network unavailable.')
+const refused = new Error('Installation list changed. Refresh it before continuing.')
 const simulatorRuns = () => Promise.reject(new Error('simulator_running: Close it.'))
 
 type Changes = Partial<Omit<RunnerContext, 'queue'>> & { queue?: Partial<RunnerContext['queue']> }
@@ -27,6 +30,7 @@ const start = ({ queue, execute = async () => done, ...changes }: Changes = {}, 
     select: (_addon, folder) => ({ target: targetOf(folder) }) as InstallRoot,
     isCurrent: () => true,
     cancel: () => {},
+    mayRetry: () => true,
     ...changes,
     execute: async (root, onInstalling) => {
       events.push(root.target.simulatorId)
@@ -58,8 +62,30 @@ test.each<[string, Changes, string, string[]?]>([
   ['both folders hold it', {}, 'completed', ['msfs-2020', 'msfs-2024']],
   [
     'the second install fails',
-    { execute: async ({ target }) => (target.simulatorId === 'msfs-2020' ? done : failed) },
+    { execute: async ({ target }) => (target.simulatorId === 'msfs-2020' ? done : diskFull) },
     'downloading msfs-2020 msfs-2024 blocked:insufficient_space',
+  ],
+  [
+    'both simulators use one folder',
+    { queue: { check: vi.fn().mockResolvedValue(true).mockResolvedValueOnce(false).mockResolvedValueOnce(false) } },
+    'downloading msfs-2020 installing completed',
+  ],
+  [
+    'a heartbeat gets no answer',
+    {
+      execute: async (_root, onInstalling) => {
+        onInstalling()
+        return done
+      },
+      queue: { status: vi.fn().mockResolvedValueOnce(undefined).mockRejectedValueOnce(new Error('offline')) },
+    },
+    'downloading msfs-2020 installing msfs-2024 installing completed',
+  ],
+  ['the connection fails', { execute: async () => offline }, 'downloading msfs-2020 retry'],
+  [
+    'the connection fails once too often',
+    { execute: async () => offline, mayRetry: () => false },
+    'downloading msfs-2020 blocked:download_failed',
   ],
   ['the user cancels', { execute: async () => cancelled }, 'downloading msfs-2020 cancelled:cancelled_by_user'],
   [
@@ -79,26 +105,26 @@ test.each<[string, Changes, string, string[]?]>([
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test.each([
-  ['is answered with another status', async () => ({ ...item, status: 'cancelled' }) as QueueItem],
-  ['fails', () => Promise.reject(new Error('offline'))],
-])('a heartbeat that %s cancels the install, which ends as an expired lease', async (_name, badAnswer) => {
-  let cancel = () => {}
+test.each<[string, () => Promise<QueueItem>]>([
+  ['answered with another status', async () => ({ ...item, status: 'cancelled' })],
+  ['refused', () => Promise.reject(refused)],
+])('a heartbeat that is %s cancels the install; one that gets no answer does not', async (_name, badAnswer) => {
+  const cancel = vi.fn()
   const status = vi.fn<RunnerContext['queue']['status']>()
   const { events, end } = start({
     queue: { status },
-    execute: () =>
-      new Promise((resolve) => {
-        cancel = () => resolve(cancelled)
-      }),
-    cancel: () => cancel(),
+    execute: () => new Promise((resolve) => cancel.mockImplementation(() => resolve(cancelled))),
+    cancel,
   })
-  await vi.advanceTimersByTimeAsync(30_000)
-  expect(events).toEqual(['downloading', 'msfs-2020', 'downloading'])
+  await vi.advanceTimersByTimeAsync(0)
+  status.mockRejectedValueOnce(new Error('Installation list is unavailable offline.'))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(cancel).not.toHaveBeenCalled()
   status.mockImplementationOnce(badAnswer)
   await vi.advanceTimersByTimeAsync(120_000)
-  await end
-  expect(events.slice(3)).toEqual(['downloading', 'blocked:lease_expired'])
+  expect(await end).toBeUndefined()
+  expect(cancel).toHaveBeenCalledOnce()
+  expect(events).toEqual(['downloading', 'msfs-2020', 'downloading', 'downloading', 'downloading'])
 })
 
 test('a report that fails goes to the caller, and no other follows it', async () => {

@@ -1,13 +1,21 @@
 /** One item of the install list, from its preview to the final report. The context does all that has an effect. */
 import type { installQueueBridge } from '../../bridge/commands'
 import type { CommunityTarget, QueueItem, QueueItemStatus, QueueTarget } from '../../bridge/records'
+import { errorText } from '../../lib/text-rules'
 import { every } from '../../lib/ticker'
-import type { CatalogAddon } from '../catalog/addon'
-import type { PlanTotals } from '../install/batch-plan'
-import type { InstallRoot } from '../install/destinations'
-import { fromQueueSimulator, isInProgress, queueReasonFromError } from './list-state'
+import type { CatalogAddon } from '../../rules/catalog/addon'
+import type { PlanTotals } from '../../rules/install/batch-plan'
+import type { InstallRoot } from '../../rules/install/destinations'
+import {
+  fromQueueSimulator,
+  isClaimLost,
+  isInProgress,
+  mayPass,
+  queueReasonFromError,
+} from '../../rules/install-list/list-state'
 
-export type RunTotals = PlanTotals & { reasonCode?: string }
+/** `failure` is the first thing that went wrong. */
+export type RunTotals = PlanTotals & { failure?: unknown }
 
 export type RunnerContext = {
   queue: Pick<typeof installQueueBridge, 'preview' | 'claim' | 'check' | 'status'>
@@ -22,9 +30,12 @@ export type RunnerContext = {
   execute: (root: InstallRoot, onInstalling: () => void) => Promise<RunTotals>
   isCurrent: () => boolean
   cancel: () => void
+  /** Counts a try that failed for want of a connection. False once there were enough. */
+  mayRetry: () => boolean
 }
 
-export type RunEnd = 'deferred' | 'waiting-simulator' | undefined
+/** With 'retry' the claim stays, and a later pass goes on with it. */
+export type RunEnd = 'deferred' | 'waiting-simulator' | 'retry' | undefined
 type Outcome = [status: QueueItemStatus, reasonCode?: string]
 
 const heartbeatMs = 30_000
@@ -32,10 +43,15 @@ const heartbeatMs = 30_000
 /** A report that failed is not followed by another one. */
 class ReportFailure extends Error {}
 
-/** Reports the item's phase, which keeps its lease alive. Reports never overlap; a lost lease cancels the install. */
+/**
+ * Reports the item's phase, which keeps its lease alive. Reports never overlap. A lost claim cancels the install; a
+ * heartbeat that gets no answer does not, as long as the lease runs.
+ */
 class Lease {
   isLost = false
   private phase: 'downloading' | 'installing'
+  /** The status that the service last confirmed. */
+  private known: QueueItemStatus
   private reports: Promise<unknown> = Promise.resolve()
   private stopTimer = () => {}
 
@@ -44,25 +60,32 @@ class Lease {
     private readonly context: RunnerContext,
   ) {
     this.phase = claim.status === 'installing' ? 'installing' : 'downloading'
+    this.known = claim.status
   }
 
-  report = (...[status, reasonCode]: Outcome): Promise<QueueItem> =>
+  report = (status: QueueItemStatus, reasonCode?: string): Promise<QueueItem> =>
     this.context.queue.status(this.claim.id, status, reasonCode).catch((cause) => {
-      throw new ReportFailure('The status report failed.', { cause })
+      throw new ReportFailure(errorText(cause))
     })
 
   /** False when the service has the item in another state, or the run is over. */
-  private reportPhase = async () => (await this.report(this.phase)).status === this.phase && this.context.isCurrent()
+  private reportPhase = async () => {
+    this.known = (await this.report(this.phase)).status
+    return this.known === this.phase && this.context.isCurrent()
+  }
 
   private beat = (): void => {
     this.reports = this.reports.then(async () => {
       if (this.isLost) return
-      const { phase } = this // the answer is to this report, even if the phase moves on meanwhile
-      const answer = this.context.isCurrent() ? await this.report(phase).catch(() => undefined) : undefined
-      if (answer?.status === phase) return
-      this.isLost = true
+      const { phase, claim, context } = this // the answer is to this report, even if the phase moves on meanwhile
+      const isRefused = ({ status }: QueueItem) => {
+        this.known = status
+        return status !== phase
+      }
+      this.isLost = !context.isCurrent() || (await context.queue.status(claim.id, phase).then(isRefused, isClaimLost))
+      if (!this.isLost) return
       this.stopTimer()
-      this.context.cancel()
+      context.cancel()
     })
   }
 
@@ -80,9 +103,8 @@ class Lease {
 
   /** "completed" must follow "installing". */
   ensureInstalling = async (): Promise<boolean> => {
-    if (this.phase === 'installing') return true
     this.phase = 'installing'
-    return this.reportPhase()
+    return this.known === 'installing' || this.reportPhase()
   }
 
   end = async (): Promise<void> => {
@@ -118,6 +140,8 @@ const installRoots = async (id: string, roots: readonly InstallRoot[], lease: Le
   let totals: RunTotals = { completed: 0, failed: 0, cancelled: false }
   for (const root of roots) {
     if (lease.isLost || !context.isCurrent()) return { ...totals, cancelled: true }
+    // Two simulators may share a folder, which has just received the add-on.
+    if (totals.completed > 0 && (await context.queue.check(id, root.target.targetToken))) continue
     const last = await context.execute(root, lease.beginInstalling)
     totals = { ...last, completed: totals.completed + last.completed }
     if (totals.cancelled || totals.failed > 0) break
@@ -126,19 +150,17 @@ const installRoots = async (id: string, roots: readonly InstallRoot[], lease: Le
   return totals
 }
 
-/** Undefined when there is nothing left to report. */
+/** Undefined when there is nothing left to report: whoever took the claim away knows better, and may offer it again. */
 const outcomeOf = async (
   id: string,
   totals: RunTotals,
   lease: Lease,
   { queue }: RunnerContext,
 ): Promise<Outcome | undefined> => {
-  const failure: Outcome = ['blocked', totals.reasonCode ?? 'installation_failed']
-  if (lease.isLost) return totals.failed > 0 ? failure : totals.cancelled ? ['blocked', 'lease_expired'] : undefined
+  if (lease.isLost) return undefined
   const isInstalledAnyway = async () =>
     totals.completed > 0 && totals.failed === 0 && queue.check(id).catch(() => false)
   if (totals.cancelled && !(await isInstalledAnyway())) return ['cancelled', 'cancelled_by_user']
-  if (totals.failed > 0) return failure
   return (await lease.ensureInstalling()) ? ['completed'] : undefined
 }
 
@@ -159,6 +181,7 @@ const workOnClaim = async (
     hasStarted = true
     const totals = await installRoots(claim.id, roots, lease, context)
     await lease.end()
+    if (totals.failed > 0 && !lease.isLost) throw totals.failure
     return context.isCurrent() ? outcomeOf(claim.id, totals, lease, context) : undefined
   }
 
@@ -168,14 +191,16 @@ const workOnClaim = async (
   } catch (failure) {
     await lease.end()
     if (failure instanceof ReportFailure) throw failure
-    outcome = ['blocked', queueReasonFromError(failure)]
-    if (outcome[1] === 'simulator_running' && !hasStarted) return 'waiting-simulator'
+    const reason = queueReasonFromError(failure)
+    if (reason === 'simulator_running' && !hasStarted) return 'waiting-simulator'
+    if (mayPass(failure) && context.mayRetry()) return 'retry'
+    outcome = ['blocked', reason]
   }
   if (outcome && context.isCurrent()) await lease.report(...outcome)
   return undefined
 }
 
-/** A failure before the claim leaves the item as it is, and goes to the caller; so does a failed report. */
+/** A failure before or in the claim leaves the item as it is, and goes to the caller; so does a failed report. */
 export const runInstallListItem = async ({ id }: QueueItem, context: RunnerContext): Promise<RunEnd> => {
   let loading: ReturnType<RunnerContext['loadAddon']> | undefined
   const loadAddon = () => (loading ??= context.loadAddon())
@@ -185,7 +210,7 @@ export const runInstallListItem = async ({ id }: QueueItem, context: RunnerConte
     let tokens: string[] | null = null
     if (requiresConfirmation && !resumed) {
       const addon = await loadAddon()
-      // A version that is no longer offered is claimed unasked, to be reported as blocked: else it would hold up the list.
+      // A version that is no longer offered is claimed unasked, only to be reported as blocked.
       const confirmed = addon ? await context.confirmTargets(addon, targets) : targets
       if (!confirmed) return 'deferred'
       tokens = confirmed.map(({ targetToken }) => targetToken) // the native side checks them against its own
