@@ -225,6 +225,8 @@ export default {
   'Chargement de votre liste…': 'Loading your list…',
   'Ouvrez le Hub sur cet ordinateur pour suivre les installations. Une seule machine traite votre liste.':
     'Open the Hub on that computer to follow the installations. Only one machine processes your list.',
+  'Il peut s’agir d’une ancienne connexion de ce PC, que vous pouvez retirer dans « Ma bibliothèque ».':
+    'It may be an earlier connection of this PC, which you can remove in “My library”.',
   'Choisissez vos simulateurs ci-dessus pour appliquer le même choix à votre liste.':
     'Choose your simulators above to apply the same choice to your list.',
   'Utilisez « Choisir mes simulateurs » ci-dessus pour terminer la configuration.':

@@ -108,8 +108,11 @@ export const configurationBox = (
     return { title: 'Simulateurs à confirmer', lines: [line], warning: true }
   }
   if (state.device.hasOtherPrimary) {
-    const line = 'Ouvrez le Hub sur cet ordinateur pour suivre les installations. Une seule machine traite votre liste.'
-    return { title: 'Votre liste est traitée sur un autre PC', lines: [line] }
+    const lines = [
+      'Ouvrez le Hub sur cet ordinateur pour suivre les installations. Une seule machine traite votre liste.',
+      'Il peut s’agir d’une ancienne connexion de ce PC, que vous pouvez retirer dans « Ma bibliothèque ».',
+    ]
+    return { title: 'Votre liste est traitée sur un autre PC', lines }
   }
   const unconfirmed = state.device.isPrimary
     ? 'Le choix enregistré pour votre liste n’est pas confirmé sur ce PC. Vérifiez vos simulateurs pour reprendre les installations.'
