@@ -64,18 +64,79 @@ TEST_F(Account, RevokedElsewhereMustBePairedAgain) {
   const auto first = pair_with_service();
   revoke_on_site(first.device_id);
   HubCall hub;
-  EXPECT_TRUE(hub.call("disconnect_hub_account").contains("n’autorise plus la révocation"));
   EXPECT_EQ(status_of(hub).message, reconnect_message);
 
   control("DELETE", "/log");
   const auto status = status_of(hub);
   EXPECT_EQ(status.status, "error");
   EXPECT_FALSE(status.user);
-  EXPECT_EQ(control("GET", "/log"), Json(Json::Array()));
+  EXPECT_EQ(status.download_policy->tier, "guest");
+  EXPECT_EQ(control("GET", "/log").if_array()->size(), 1u) << "only the guest's policy";
 
   EXPECT_EQ(poll(hub, begin_pairing_through(hub)), "connected");
   EXPECT_EQ(status_of(hub).message, connected_message);
   EXPECT_EQ(ensure_account_unchanged(first).error().message, authorization_expired);
+}
+
+TEST_F(Account, OnlyARefusalThatOutlivesARenewalEndsTheSession) {
+  struct Case {
+    std::string_view answer;
+    std::size_t renewals;
+    bool ends;
+  };
+  for (const auto* const command : {"get_hub_account_status", "sync_hub_installations"})
+    for (const auto& [answer, renewals, ends] :
+         std::initializer_list<Case>{{R"("status":401,"times":1)", 1, false},
+                                     {R"("status":403,"times":1,"body":{"code":"DENIED"})", 1, false},
+                                     {R"("status":403,"text":"<html>Blocked by your company</html>")", 0, false},
+                                     {R"("status":401)", 1, true},
+                                     {R"("status":403,"body":{"code":"DENIED"})", 1, true}}) {
+      SCOPED_TRACE(fmt::format("{} {}", command, answer));
+      const auto account = pair_with_service();
+      control("DELETE", "/log");
+      change_answers(account_api("devices/" + account.device_id) + '*', answer);
+      HubCall().call(command, R"({"request":["scan"]})");
+      EXPECT_EQ(requests_to(token_path).size(), renewals);
+      EXPECT_EQ(is_unauthorized(stored_account()), ends);
+      control("DELETE", "/switches");
+    }
+}
+
+TEST_F(Account, WhoeverHasLostTheSessionIsAGuestAndCanForgetTheAccount) {
+  const auto tier = [] {
+    const auto policy = fetch_download_policy();
+    return policy ? policy->download_policy.tier : policy.error().message;
+  };
+  const auto session_file = account_folder / "session.sealed";
+  HubCall hub;
+  for (const bool revoked : {true, false}) {
+    const auto account = pair_with_service();
+    EXPECT_EQ(ensure_account_unchanged(std::nullopt).error().message, authorization_expired);
+    if (revoked) {
+      revoke_on_site(account.device_id);
+      EXPECT_EQ(tier(), authorization_expired) << "the request that finds out";
+    } else {
+      fs::remove(session_file);
+    }
+    EXPECT_EQ(tier(), "guest");
+    EXPECT_TRUE(hub.call("disconnect_hub_account").contains("Ma bibliothèque"));
+    EXPECT_FALSE(read_hub_account_metadata().value());
+  }
+
+  revoke_on_site(pair_with_service().device_id);
+  EXPECT_TRUE(hub.call("disconnect_hub_account").contains("Ma bibliothèque")) << "which finds out itself";
+
+  const auto account = pair_with_service();
+  fs::rename(session_file, profile / "aside");
+  fs::create_symlink(session_file, session_file);  // unreadable, like the tokens of a locked keyring
+  EXPECT_EQ(tier(), "Secure Hub session is not available in Windows Credential Manager.");
+  EXPECT_TRUE(hub.call("disconnect_hub_account").starts_with(R"({"error")"));
+  fs::rename(profile / "aside", session_file);
+  expire_access_token();
+  set_site_connection("refused");
+  EXPECT_EQ(tier(), "Unable to refresh the Hub account session: network unavailable.");
+  EXPECT_TRUE(hub.call("disconnect_hub_account").starts_with(R"({"error")"));
+  EXPECT_FALSE(is_unauthorized(stored_account()));
 }
 
 TEST_F(Account, OnlyAPairingReplacesADeviceKeyThatIsLostForGood) {
@@ -203,6 +264,7 @@ TEST_F(Account, BadAnswersLeaveTheStoredAccountAsItIs) {
       {R"("bytes":5000,"cutAfter":100)", "Unable to read Talvena account response."},
       {R"("redirect":"https://api.talvena.example.com/stolen","status":307)", "token refresh returned HTTP 307."},
       {R"("status":500)", "token refresh returned HTTP 500."},
+      {R"("status":403,"text":"<html></html>")", "token refresh returned HTTP 403."},
       {R"("text":"")", "is invalid JSON: "},
       {R"("text":"{\"data\":")", "is invalid JSON: "},
       {R"("body":{"data":null})", "Token refresh response is invalid: "},
@@ -297,7 +359,9 @@ TEST_F(Account, SavedAddonsAreRefusedForThisProfileButTheExchangeWorks) {
     return fmt::format(R"("body":{{"schemaVersion":"hub-saved-addons-1","addonIds":[{}]}})", ids);
   };
   for (const auto& [answer, failure] : std::vector<std::pair<std::string, std::string_view>>{
+           {R"("status":401,"times":1)", "1"},
            {R"("status":401)", authorization_expired},
+           {R"("status":403,"body":{})", "temporarily unavailable"},
            {R"("status":409)", "has reached its limit"},
            {R"("status":500)", "temporarily unavailable"},
            {listing("1"), "Invalid saved add-on response."},

@@ -321,6 +321,20 @@ TEST_F(Downloads, AWaitingDownloadFollowsAChangedPolicy) {
   EXPECT_EQ(outcome(), "signed file") << "runs beside the holder";
 }
 
+TEST_F(Downloads, GoOnWhenAnAccountIsLinkedOrLostMeanwhile) {
+  for (const bool links : {true, false}) {
+    serve(100'000);
+    answer(R"("hold": true, "cutAfter": 1000)");
+    auto fetched = start(fetch, operation);
+    EXPECT_TRUE(switch_gets_used());
+    if (links) pair_with_service();
+    else revoke_on_site(stored_account().device_id);
+    control("DELETE", "/switches");
+    EXPECT_EQ(fetched.get(), "signed file");
+  }
+  EXPECT_TRUE(is_unauthorized(stored_account()));
+}
+
 TEST_F(Downloads, EventsSurviveAnOutageAndARestart) {
   pair_with_service();
   const auto account = resolve_download_history_account().value();
@@ -352,10 +366,9 @@ TEST_F(Downloads, EventsSurviveAnOutageAndARestart) {
   EXPECT_THAT(received(), ElementsAre());
   EXPECT_EQ(pending(EventKind::start), 1);
 
-  const auto token = refresh_hub_account_session().value().access_token;
   control("POST", "/switches", R"({"path": "/api/index.php/v1/talvena-hub/devices/*", "body":
       {"schemaVersion": "hub-download-start-1", "accepted": ["other"], "rejected": [], "acceptedAt": "now"}})");
-  EXPECT_EQ(upload_download_starts(*account, token).error().message,
+  EXPECT_EQ(upload_download_starts(refresh_hub_account_session().value()).error().message,
             "Talvena returned an inconsistent download history acknowledgement.");
 
   control("DELETE", "/switches");

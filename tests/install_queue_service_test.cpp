@@ -390,7 +390,7 @@ TEST_F(InstallList, StoresNoClaimFromAHostileService) {
       {"", listed([](QueueState& s) { s.device.simulator_ids = {{"msfs-2024"}}; }),
        "Invalid installation list simulators."},
       {"", listed([](QueueState& s) { s.schema_version += "0"; }), "Unsupported installation list response."},
-      {"", R"("status":401)", std::string(authorization_expired)},
+      {"", R"("status":401,"times":2)", std::string(authorization_expired)},
       {"/claim", granted([&](QueueItem& i) { i.publication_id = stranger; }), "Queue publication identity changed."},
       {"/claim", granted([&](QueueItem& i) { i.id = stranger; }), "Claim identity mismatch."},
       {"/claim", granted([](QueueItem&) {}, 31), "Invalid claim lease"},
@@ -401,7 +401,7 @@ TEST_F(InstallList, StoresNoClaimFromAHostileService) {
       {"/claim", R"("text":"{}","headDelay":60000)", offline},
   };
   for (const auto& [suffix, answer, refusal] : cases) {
-    change_answers(list_path(suffix), answer + R"(,"times":1)");
+    change_answers(list_path(suffix), R"("times":1,)" + answer);
     EXPECT_EQ(error_of(claim(id)), refusal);
     for (const auto& [key, held] : claims()) EXPECT_EQ(held.lease_token, "") << refusal;
   }

@@ -45,7 +45,7 @@ class ReviewerChannel : public AccountTest {
   ReviewerChannel() { pair_with_service(); }
 
   static void answer_once(const std::string& path, std::string_view members) {
-    change_answers(path, fmt::format(R"({},"times":1)", members));
+    change_answers(path, fmt::format(R"("times":1,{})", members));
   }
   HubReviewerDownloadTicket ticket() const { return request_reviewer_download_ticket(id, run_id).value(); }
 
@@ -91,7 +91,7 @@ TEST_F(ReviewerChannel, TellsWhyThereIsNoList) {
                {list_of(R"("schemaVersion":"x","candidates":[],"more":1)"), "Reviewer channel response is invalid: "},
                {R"("text":"<html>")", "Talvena account response is invalid JSON: "},
                {R"("bytes":33554433)", "Talvena account response exceeds the size limit."},
-               {R"("status":401)", "disconnected: La session Talvena doit etre reconnectee."},
+               {R"("status":401,"times":2)", "disconnected: La session Talvena doit etre reconnectee."},
                {R"("status":403)", "forbidden: Le canal de validation est réservé"},
                {R"("redirect":"https://elsewhere.example/")", "Talvena reviewer channel returned HTTP 302."}}) {
     answer_once(list_path, answer);
@@ -255,7 +255,7 @@ TEST_F(ReviewerChannel, AcceptsOnlyTheAcknowledgementOfThisReceipt) {
                {acknowledged([](auto& a) { a.receipt_sha256[0] = 'A'; }), "reviewer receipt SHA-256 is invalid."},
                {R"("body":{"status":"recorded"})",
                 "Reviewer receipt acknowledgement is invalid: missing field `candidateId`"},
-               {R"("status":401)", "La session Talvena doit etre reconnectee."},
+               {R"("status":401,"times":2)", "La session Talvena doit etre reconnectee."},
                {R"("status":403)", "Ce compte ne dispose pas du role de test Creator."},
                {R"("status":410,"body":{"code":"REVIEW_RECEIPT_EXPIRED"})", "hub-reviewer-receipt-expired"},
                {R"("status":410,"body":{})", "Talvena reviewer receipt returned HTTP 410."}}) {

@@ -69,8 +69,8 @@ bool same_account_binding(const HubAccountMetadata& a, const HubAccountMetadata&
 
 Result<void> ensure_account_unchanged(const std::optional<HubAccountMetadata>& account) {
   TRY(const auto stored, read_hub_account_metadata());
-  if (!stored && !account) return {};
-  if (stored && account && same_account_binding(*stored, *account) && user_id(*stored) == user_id(*account)) return {};
+  if (!account && (!stored || is_unauthorized(*stored))) return {};
+  if (account && stored && same_account_binding(*stored, *account) && user_id(*stored) == user_id(*account)) return {};
   return fail_authorization_expired();
 }
 

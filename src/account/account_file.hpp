@@ -54,7 +54,8 @@ Result<void> write_hub_account_metadata(const HubAccountMetadata& metadata);
 bool same_account_binding(const HubAccountMetadata& a, const HubAccountMetadata& b);
 
 /// Call this between an answer and acting on it, with the account that the request was made for (nothing for a guest).
-/// Fails with `authorization_expired` when the pairing or its user has changed since.
+/// Fails with `authorization_expired` when the pairing or its user has changed since. An account that is marked
+/// unauthorized leaves the user a guest.
 Result<void> ensure_account_unchanged(const std::optional<HubAccountMetadata>& account);
 
 /// Once stored, this mark stays until the PC is paired again.

@@ -67,7 +67,11 @@ Result<HttpResponse> send_account_request(AccountRequest request, const Exchange
 
 bool is_success(const HttpResponse& response) { return response.status() / 100 == 2; }
 
-bool is_access_refused(const HttpResponse& response) { return is_one_of(response.status(), {401, 403}); }
+bool is_session_refused(HttpResponse& response) {
+  if (response.status() != 403) return response.status() == 401;
+  const auto body = read_account_json_body(response);
+  return body && body->if_object();
+}
 
 std::optional<std::string_view> redirect_location(const HttpResponse& response) {
   const auto location = response.header("Location");
@@ -81,7 +85,7 @@ Result<Json> read_account_json_body(HttpResponse& response) {
 
 Result<Json> read_account_success_body(HttpResponse& response, const ExchangeTexts& texts, std::size_t max_size) {
   if (is_success(response)) return parse_account_response_json(response, max_size);
-  if (is_access_refused(response) && !texts.unauthorized.empty()) return fail("{}", texts.unauthorized);
+  if (response.status() == 401 && !texts.unauthorized.empty()) return fail("{}", texts.unauthorized);
   if (response.status() == texts.special.first) return fail("{}", texts.special.second);
   if (texts.refused.ends_with('.')) return fail("{}", texts.refused);
   return fail("Talvena {} returned HTTP {}.", texts.refused, response.status());

@@ -5,8 +5,10 @@
 //   constexpr ExchangeTexts texts{.unanswered = "Unable to …", .refused = "linked account", .invalid = "… invalid: "};
 //   TRY(const auto session, refresh_hub_account_session());
 //   TRY(const auto url, device_endpoint_url(session.metadata));
-//   TRY(auto answer, request_account_record<Answer>({.url = url, .access_token = session.access_token}, texts));
+//   TRY(auto answer, request_account_record<Answer>(session, {.url = url}, texts));
 //   TRY(ensure_account_unchanged(session.metadata));
+//
+// Without a session, as for a guest, the request is the first argument.
 
 #include "account/account_file.hpp"
 #include "base/limits.hpp"
@@ -33,7 +35,7 @@ Result<Url> device_endpoint_url(const HubAccountMetadata& account, std::string_v
 struct AccountRequest {
   std::string_view method = "GET";
   Url url;
-  std::string_view access_token;  // empty for a guest, and for pairing and renewal
+  std::string_view access_token;  // set by the functions that take a session
   std::string body;               // JSON, if any
   std::vector<HttpHeader> headers;
   std::stop_token cancelled;
@@ -43,7 +45,7 @@ struct AccountRequest {
 /// other is completed as shown.
 struct ExchangeTexts {
   std::string_view unanswered;                            // "TEXT: network unavailable." or "TEXT: request failed."
-  std::string_view unauthorized = authorization_expired;  // 401 and 403, as it is; empty counts them as `refused`
+  std::string_view unauthorized = authorization_expired;  // 401, as it is; empty counts it as `refused`
   std::pair<int, std::string_view> special;               // one more status with a message of its own
   std::string_view refused;                               // outside 200 to 299: "Talvena TEXT returned HTTP 500."
   std::string_view invalid;                               // followed by the record reader's failure
@@ -54,8 +56,8 @@ Result<HttpResponse> send_account_request(AccountRequest request, const Exchange
 
 /// 200 to 299.
 bool is_success(const HttpResponse& response);
-/// 401 or 403.
-bool is_access_refused(const HttpResponse& response);
+/// 401, or a 403 with a JSON object: a firewall answers 403 too, in HTML. Reads the body of a 403.
+bool is_session_refused(HttpResponse& response);
 /// The Location header, unless it holds anything but visible ASCII and tabs.
 std::optional<std::string_view> redirect_location(const HttpResponse& response);
 

@@ -59,6 +59,16 @@ std::optional<std::uint64_t> read_ticket_query(std::string_view query, std::stri
   return fits ? parse_decimal(given["expires"]) : std::nullopt;
 }
 
+Result<HttpResponse> send_download_request(const DownloadAccountContext& context, AccountRequest request,
+                                           const ExchangeTexts& texts) {
+  return context.session ? send_account_request(*context.session, std::move(request), texts)
+                         : send_account_request(std::move(request), texts);
+}
+
+Result<void> ensure_context_unchanged(const DownloadAccountContext& context) {
+  return ensure_account_unchanged(context.session ? std::optional(context.session->metadata) : std::nullopt);
+}
+
 }  // namespace
 
 Result<PolicyResponse> fetch_download_policy(std::stop_token cancelled) {
@@ -67,12 +77,12 @@ Result<PolicyResponse> fetch_download_policy(std::stop_token cancelled) {
                                 .invalid = "Talvena returned an invalid download policy response."};
   TRY(const auto context, resolve_download_account_context(cancelled));
   const auto url = account_endpoint_url(context.origin, "download-policy");
-  TRY(auto policy, request_account_record<PolicyResponse>(
-                       {.url = url, .access_token = context.access_token, .cancelled = cancelled}, texts));
+  TRY(auto response, send_download_request(context, {.url = url, .cancelled = cancelled}, texts));
+  TRY(auto policy, read_account_record<PolicyResponse>(response, texts));
   TRY(validate_download_policy(policy));
-  if (context.metadata && policy.download_policy.tier == "guest")
+  if (context.session && policy.download_policy.tier == "guest")
     return fail("Talvena did not confirm the connected download account.");
-  TRY(ensure_account_unchanged(context.metadata));
+  TRY(ensure_context_unchanged(context));
   return policy;
 }
 
@@ -93,16 +103,15 @@ Result<PublicDownloadTicket> request_download_ticket(const Url& signed_url, std:
   TRY(const auto object_path, object_path_of(signed_url, sha256));
   TRY(const auto context, resolve_download_account_context(cancelled));
   const auto broker = context.origin.with_path(fmt::format("/hub-broker{}{}", objects_route, object_path));
-  TRY(const auto response,
-      send_account_request({.url = broker, .access_token = context.access_token, .cancelled = cancelled},
-                           {.unanswered = "Download ticket unavailable"}));
-  if (is_access_refused(response)) return fail_authorization_expired();
+  TRY(const auto response, send_download_request(context, {.url = broker, .cancelled = cancelled},
+                                                 {.unanswered = "Download ticket unavailable"}));
+  if (response.status() == 401) return fail_authorization_expired();
   if (response.status() != 307) return fail("Talvena download broker returned HTTP {}.", response.status());
   const auto location = redirect_location(response);
   if (!location) return fail("Talvena download broker returned no ticket.");
   TRY(const auto current, check_server_clock_skew(response.header("Date"), now()));
   TRY(auto ticket, parse_public_download_ticket(*location, object_path, sha256, size, policy, current));
-  TRY(ensure_account_unchanged(context.metadata));
+  TRY(ensure_context_unchanged(context));
   return ticket;
 }
 

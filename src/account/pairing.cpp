@@ -214,6 +214,7 @@ Result<PairingPollResult> poll_hub_pairing(const PollHubPairingRequest& request)
   const Json body =
       Json::Object{{"codeVerifier", pending->code_verifier}, {"deviceCode", device_code}, {"grantType", "device_code"}};
   const auto url = account_endpoint_url(site.url, "token");
+  const TokenExchange exchange;
   TRY(auto response, send_account_request({.method = "POST", .url = url, .body = write_record(body)}, poll_texts));
   if (!is_one_of(response.status(), {400, 403, 410, 428}))
     return complete_device_pairing(device_code, *pending, response);

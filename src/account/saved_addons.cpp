@@ -47,9 +47,7 @@ Result<std::vector<std::string>> exchange_saved_addons(const Url& origin, const 
   constexpr ExchangeTexts texts{.unanswered = "Saved add-ons are unavailable offline.",
                                 .special = {409, "Your saved list has reached its limit. Remove an item on Talvena."},
                                 .refused = "Saved add-ons are temporarily unavailable. Try again."};
-  auto request = request_for(origin, ids, mode);
-  request.access_token = session.access_token;
-  TRY(auto data, request_account_record<Json>(std::move(request), texts));
+  TRY(auto data, request_account_record<Json>(session, request_for(origin, ids, mode), texts));
   TRY(ensure_account_unchanged(session.metadata));
 
   auto answer = read_record<SavedAddonsWire>(std::move(data));

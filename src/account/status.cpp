@@ -44,8 +44,6 @@ HubAccountStatus status_without_session(const SessionFailure& failure) {
   if (failure.cause == SessionFailure::not_paired) return disconnected_account_status("Aucun compte Talvena relié.");
   if (!failure.metadata) return {.status = "error", .message = "Les métadonnées du compte sont illisibles."};
   if (!failure.has_no_tokens()) return status_after_failed_check(*failure.metadata, failure);
-  if (failure.cause == SessionFailure::session_lost)
-    ignore(mark_account_unauthorized(*failure.metadata), "the next check finds no tokens either");
   return must_reconnect(*failure.metadata, "La session sécurisée est absente. Reconnectez cet appareil.");
 }
 
@@ -55,7 +53,8 @@ Result<AccountDeviceWire> fetch_linked_device(const AccountSession& session) {
                                 .refused = "linked account",
                                 .invalid = "Linked account response is invalid: "};
   TRY(const auto url, device_endpoint_url(session.metadata));
-  return request_account_record<AccountDeviceWire>({.url = url, .access_token = session.access_token}, texts);
+  TRY(auto response, send_device_request(session, {.url = url}, texts));
+  return read_account_record<AccountDeviceWire>(response, texts);
 }
 
 Result<void> check_linked_device_response(HubAccountMetadata& account, const AccountDeviceWire& answer) {
@@ -68,12 +67,11 @@ Result<void> check_linked_device_response(HubAccountMetadata& account, const Acc
 
 /// The account as it is stored after the service has confirmed it.
 Result<HubAccountMetadata> check_linked_device(const AccountSession& session) {
-  // Held across the request: a renewal in between could retire the token, and its refusal would unpair the account.
+  TRY(const auto answer, fetch_linked_device(session));
   const std::lock_guard lock(account_session_lock());
   TRY(auto account, read_hub_account_metadata());
-  if (!account || !same_account_binding(*account, session.metadata)) return fail_authorization_expired();
-  TRY(const auto tokens, read_secure_hub_session(*account));
-  TRY(const auto answer, fetch_linked_device({*account, tokens.access_token}));
+  if (!account || is_unauthorized(*account) || !same_account_binding(*account, session.metadata))
+    return fail_authorization_expired();
   TRY(check_linked_device_response(*account, answer));
   TRY(write_hub_account_metadata(*account));
   return *std::move(account);
@@ -83,20 +81,20 @@ std::unexpected<Failure> cannot_revoke(const SessionFailure& failure) {
   if (failure.cause == SessionFailure::metadata_unreadable) return std::unexpected<Failure>(failure);
   if (failure.has_no_tokens())
     return fail("La session sécurisée est absente. Révoquez cet appareil depuis Ma bibliothèque.");
-  if (is_authorization_expired(failure))
-    return fail("La session a expiré. Révoquez cet appareil depuis Ma bibliothèque.");
   return fail("{}", localize_account_error(failure.message));
 }
 
 Result<void> revoke_device(const AccountSession& session) {
-  constexpr ExchangeTexts texts{
-      .unanswered = "Unable to revoke the Hub device",
-      .unauthorized = "La session n’autorise plus la révocation. Utilisez Ma bibliothèque sur Talvena.",
-      .refused = "device revocation",
-      .invalid = "Device revocation response is invalid: "};
+  constexpr std::string_view refused =
+      "La session n’autorise plus la révocation. Utilisez Ma bibliothèque sur Talvena.";
+  constexpr ExchangeTexts texts{.unanswered = "Unable to revoke the Hub device",
+                                .unauthorized = refused,
+                                .special = {403, refused},
+                                .refused = "device revocation",
+                                .invalid = "Device revocation response is invalid: "};
   TRY(const auto url, device_endpoint_url(session.metadata));
-  TRY(const auto answer, request_account_record<RevocationResponseWire>(
-                             {.method = "DELETE", .url = url, .access_token = session.access_token}, texts));
+  TRY(const auto answer,
+      request_account_record<RevocationResponseWire>(session, {.method = "DELETE", .url = url}, texts));
   if (answer.status != "revoked" || answer.device_id != session.metadata.device_id)
     return fail("Talvena returned an inconsistent device revocation acknowledgement.");
   return {};
@@ -129,12 +127,16 @@ HubAccountStatus get_hub_account_status() {
 Result<HubAccountStatus> disconnect_hub_account() {
   const std::lock_guard lock(account_state_lock());
   const auto session = refresh_hub_account_session();
-  if (!session && session.error().cause != SessionFailure::not_paired) return cannot_revoke(session.error());
-  if (session) TRY(revoke_device(*session));
+  if (!session && !session.error().leaves_a_guest()) return cannot_revoke(session.error());
+  const auto revoked = session ? revoke_device(*session) : Result<void>();
+  if (!revoked && !ensure_account_unchanged(std::nullopt)) return std::unexpected(revoked.error());
   TRY(remove_local_account());  // without an account too: tokens may have outlived theirs
+  if (!session && session.error().cause == SessionFailure::not_paired)
+    return disconnected_account_status("Aucun appareil Talvena n’était relié.");
   return disconnected_account_status(
-      session ? "Le compte Talvena a été déconnecté sur ce PC. Les add-ons installés sont conservés."
-              : "Aucun appareil Talvena n’était relié.");
+      session && revoked
+          ? "Le compte Talvena a été déconnecté sur ce PC. Les add-ons installés sont conservés."
+          : "Ce PC a oublié le compte Talvena. « Ma bibliothèque » peut encore l’afficher : retirez-le sur Talvena.");
 }
 
 }  // namespace hub

@@ -29,7 +29,7 @@ HubAccountStatus account_status_from_metadata(const HubAccountMetadata& account,
 /// failure becomes a status; an account that merely cannot be checked stays connected.
 HubAccountStatus get_hub_account_status();
 
-/// Forgets the account only after the service has confirmed that it revoked this very device.
+/// Forgets the account after the service has confirmed that it revoked this very device, or once the session is over.
 Result<HubAccountStatus> disconnect_hub_account();
 
 }  // namespace hub

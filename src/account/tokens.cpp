@@ -1,5 +1,7 @@
 #include "account/tokens.hpp"
 
+#include <condition_variable>
+
 #include "account/fields.hpp"
 #include "base/text.hpp"
 
@@ -16,7 +18,40 @@ Result<void> validate_token_user(const HubAccountUser& user) {
   return {};
 }
 
+struct Exchanges {
+  std::mutex mutex;
+  std::condition_variable changed;
+  int under_way = 0;
+  bool ending = false;
+};
+
+Exchanges& exchanges() {
+  static auto& exchanges = *new Exchanges;
+  return exchanges;
+}
+
 }  // namespace
+
+TokenExchange::TokenExchange() {
+  auto& all = exchanges();
+  std::unique_lock lock(all.mutex);
+  all.changed.wait(lock, [&] { return !all.ending; });
+  ++all.under_way;
+}
+
+TokenExchange::~TokenExchange() {
+  auto& all = exchanges();
+  const std::lock_guard lock(all.mutex);
+  --all.under_way;
+  all.changed.notify_all();
+}
+
+void finish_token_exchanges(std::chrono::seconds timeout) {
+  auto& all = exchanges();
+  std::unique_lock lock(all.mutex);
+  all.ending = true;
+  all.changed.wait_for(lock, timeout, [&] { return all.under_way == 0; });
+}
 
 Result<CredentialSession> session_of_tokens(const TokenWire& answer, std::string_view invalid) {
   TRY(auto access_token, validate_bounded_text_field(answer.access_token, "access token", max_token_size));

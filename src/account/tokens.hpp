@@ -1,6 +1,8 @@
 #pragma once
 // What the token endpoint answers, to a pairing and to a renewal alike, and the rule for the user that it names.
 
+#include <chrono>
+
 #include "account/secure_session.hpp"
 
 namespace hub {
@@ -22,6 +24,17 @@ struct TokenWire {
       .also = {{{"access_token", "access_token"}, {"refresh_token", "refresh_token"}, {"expires_in", "expires_in"}}}};
 };
 BOOST_DESCRIBE_STRUCT(TokenWire, (), (access_token, refresh_token, expires_in, device, user))
+
+/// Held from a request to the token endpoint until its answer is stored: the service retires the stored refresh token
+/// as it answers, so ending the process in between would unpair the PC.
+class TokenExchange {
+ public:
+  TokenExchange();
+  ~TokenExchange();
+  TokenExchange(const TokenExchange&) = delete;
+};
+/// Call this before the process ends. Waits for the exchange that is under way; later ones never begin.
+void finish_token_exchanges(std::chrono::seconds timeout);
 
 /// The checked tokens with their expiry. `invalid` opens the failure for a lifetime beyond the calendar.
 Result<CredentialSession> session_of_tokens(const TokenWire& answer, std::string_view invalid);

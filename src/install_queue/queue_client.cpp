@@ -26,9 +26,8 @@ Result<Json> send_install_queue_request(const QueueAccountContext& context, std:
   TRY(const auto origin, approve_queue_origin(context.metadata));
   const AccountRequest request{.method = method,
                                .url = account_endpoint_url(origin, fmt::format("install-queue{}", suffix)),
-                               .access_token = context.access_token,
                                .body = body.is_null() ? "" : write_record(body)};
-  TRY(auto response, send_account_request(request, texts));
+  TRY(auto response, send_account_request(context, request, texts));
   if (const auto date = parse_http_date(response.header("Date").value_or("")))
     last_answer() = {*date, time_since_boot()};
   if (is_one_of(response.status(), {404, 409, 410})) return fail("{}", list_changed);

@@ -84,7 +84,10 @@ Result<void> record_download_receipt(const std::optional<HubAccountMetadata>& ac
   if (!receipt) return {};
   receipt->cache_hit = cache_hit;
   receipt->completed_at = event_time();
-  return record_event(*account, EventKind::receipt, *receipt);
+  auto recorded = record_event(*account, EventKind::receipt, *receipt);
+  // The session has ended since: the install goes on as a guest's.
+  if (!recorded && is_authorization_expired(recorded.error()) && ensure_account_unchanged(std::nullopt)) return {};
+  return recorded;
 }
 
 }  // namespace hub

@@ -4,8 +4,9 @@
 //   resolve_download_history_account(), derive_download_identity(), the fetch with the recorder, and
 //   record_download_receipt()
 //
-// A start is best effort and never disturbs the download. A receipt is part of the install, and its failure fails it.
-// Each stored event starts an upload in the background.
+// A start is best effort and never disturbs the download. A receipt is part of the install, and its failure fails it,
+// unless the account is no longer usable. Each stored event starts an upload in the
+// background.
 
 #include "catalog/publication.hpp"
 #include "reports/event_store.hpp"

@@ -89,13 +89,21 @@ TEST_F(DownloadEvents, AnEventIsStoredOnceAndNeverContradicted) {
             "Download history acknowledgement conflicts.");
 }
 
-TEST_F(DownloadEvents, NothingIsStoredForAnAccountThatIsGone) {
+TEST_F(DownloadEvents, AnAccountThatIsGoneGetsNoneAndAnInstallGoesOnUnlessAnotherIsPaired) {
   auto recorder = derive().value().value();
-  fs::remove(resolve_hub_account_folder().value() / "account.json");
+  const auto receipt = [&] {
+    return record_download_receipt(account, "install-1", id, authorization, sha256, 5, false);
+  };
+  EXPECT_TRUE(mark_account_unauthorized(account));
   EXPECT_FALSE(record_download_start(recorder));
-  EXPECT_EQ(record_download_receipt(account, "install-1", id, authorization, sha256, 5, false).error().message,
-            authorization_expired);
-  EXPECT_FALSE(is_present(starts));
+  EXPECT_TRUE(receipt());
+  auto other = account;
+  other.paired_at = "later";
+  EXPECT_TRUE(write_hub_account_metadata(other));
+  EXPECT_EQ(receipt().error().message, authorization_expired);
+  fs::remove(resolve_hub_account_folder().value() / "account.json");
+  EXPECT_TRUE(receipt());
+  EXPECT_FALSE(is_present(starts.parent_path()));
 }
 
 TEST_F(DownloadEvents, GoInBatchesOfAHundredUntilTheFolderIsFull) {

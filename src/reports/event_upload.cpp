@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "account/session.hpp"
 #include "platform/jobs.hpp"
 
 namespace hub {
@@ -33,24 +32,25 @@ bool is_consistent(const Acknowledgement& answer, const Upload& upload, const st
 }
 
 Result<Acknowledgement> send_events(const Upload& upload, const std::vector<DownloadEvent>& events,
-                                    const HubAccountMetadata& account, std::string_view access_token) {
+                                    const AccountSession& session) {
   constexpr ExchangeTexts texts{.unanswered = "Download history synchronization unavailable",
                                 .refused = "download history",
                                 .invalid = "Talvena download history acknowledgement is invalid."};
-  TRY(const auto url, device_endpoint_url(account, upload.endpoint));
+  TRY(const auto url, device_endpoint_url(session.metadata, upload.endpoint));
   TRY(const auto listed, parse_json(write_record(events)));
   const auto body = sorted_by_key(Json::Object{{"schemaVersion", upload.schema}, {std::string(upload.member), listed}});
-  return request_account_record<Acknowledgement>(
-      {.method = "POST", .url = url, .access_token = access_token, .body = write_record(body)}, texts);
+  return request_account_record<Acknowledgement>(session, {.method = "POST", .url = url, .body = write_record(body)},
+                                                 texts);
 }
 
-Result<void> upload_events(const Upload& upload, const HubAccountMetadata& account, std::string_view access_token) {
+Result<void> upload_events(const Upload& upload, const AccountSession& session) {
+  const auto& account = session.metadata;
   TRY(const bool kept, site_keeps_download_history(account));
   if (!kept) return {};
   TRY(const auto events, list_pending_download_events(account, upload.kind));
   if (events.empty()) return {};
   TRY(ensure_account_unchanged(account));
-  TRY(const auto answer, send_events(upload, events, account, access_token));
+  TRY(const auto answer, send_events(upload, events, session));
   TRY(ensure_account_unchanged(account));
   if (!is_consistent(answer, upload, events))
     return fail("Talvena returned an inconsistent download history acknowledgement.");
@@ -59,8 +59,8 @@ Result<void> upload_events(const Upload& upload, const HubAccountMetadata& accou
 
 Result<void> sync_download_history_once(const std::string& scope, EventKind kind) {
   TRY(const auto context, resolve_download_account_context());
-  if (!context.metadata || derive_download_history_scope(*context.metadata) != scope) return {};
-  return upload_events(kind == EventKind::start ? starts : receipts, *context.metadata, context.access_token);
+  if (!context.session || derive_download_history_scope(context.session->metadata) != scope) return {};
+  return upload_events(kind == EventKind::start ? starts : receipts, *context.session);
 }
 
 }  // namespace
@@ -70,13 +70,8 @@ Result<bool> site_keeps_download_history(const HubAccountMetadata& account) {
   return is_production_web_host(origin);
 }
 
-Result<void> upload_download_starts(const HubAccountMetadata& account, std::string_view access_token) {
-  return upload_events(starts, account, access_token);
-}
-
-Result<void> upload_download_receipts(const HubAccountMetadata& account, std::string_view access_token) {
-  return upload_events(receipts, account, access_token);
-}
+Result<void> upload_download_starts(const AccountSession& session) { return upload_events(starts, session); }
+Result<void> upload_download_receipts(const AccountSession& session) { return upload_events(receipts, session); }
 
 void start_download_history_upload(const HubAccountMetadata& account, EventKind kind) {
   constexpr std::string_view why = "the event stays pending for the next upload";

@@ -94,9 +94,9 @@ Result<InstallationSyncResult> outcome_without_session(const SessionFailure& fai
                             {is_refused ? "unauthorized" : "offline", localize_account_error(failure.message)});
 }
 
-Result<InstallationSyncResult> outcome_of_answer(HttpResponse& response, std::uint64_t sequence) {
-  if (is_access_refused(response)) return InstallationSyncResult{"unauthorized", std::string(reconnect_message)};
-  TRY(const auto answer, read_account_record<SnapshotResponseWire>(response, snapshot_texts));
+Result<InstallationSyncResult> outcome_of_answer(Result<HttpResponse>& response, std::uint64_t sequence) {
+  if (!response) return InstallationSyncResult{"unauthorized", std::string(reconnect_message)};
+  TRY(const auto answer, read_account_record<SnapshotResponseWire>(*response, snapshot_texts));
   if (answer.status != "accepted" || answer.sequence != sequence)
     return fail("Talvena returned an inconsistent installation snapshot acknowledgement.");
   return InstallationSyncResult{"synced", "État local synchronisé.", sequence,
@@ -115,14 +115,13 @@ Result<InstallationSyncResult> upload_snapshot(const std::string& reason) {
   snapshot.device_name = resolve_device_label(account.device_label);
 
   TRY(const auto url, device_endpoint_url(account, "/installations"));
-  auto response = send_account_request({.method = "PUT",
-                                        .url = url,
-                                        .access_token = session->access_token,
-                                        .body = write_record(snapshot),
-                                        .headers = {{"X-Talvena-Hub-Sync-Reason", reason}}},
-                                       snapshot_texts);
-  if (!response) return record_failed_sync(account, {"offline", response.error().message});
-  TRY(auto outcome, outcome_of_answer(*response, snapshot.sequence));
+  auto response = send_device_request(
+      *session,
+      {.method = "PUT", .url = url, .body = write_record(snapshot), .headers = {{"X-Talvena-Hub-Sync-Reason", reason}}},
+      snapshot_texts);
+  if (!response && !is_authorization_expired(response.error()))
+    return record_failed_sync(account, {"offline", localize_account_error(response.error().message)});
+  TRY(auto outcome, outcome_of_answer(response, snapshot.sequence));
   TRY(record_installation_sync_outcome(account, outcome));
   return outcome;
 }
@@ -151,9 +150,8 @@ Result<InstallationSyncResult> sync_hub_installations(const SyncHubInstallations
   const std::lock_guard lock(account_state_lock());
   const auto session = refresh_hub_account_session();
   if (!session) return outcome_without_session(session.error());
-  ignore(upload_download_starts(session->metadata, session->access_token),
-         "starts are reported on a best-effort basis");
-  TRY(upload_download_receipts(session->metadata, session->access_token));
+  ignore(upload_download_starts(*session), "starts are reported on a best-effort basis");
+  TRY(upload_download_receipts(*session));
   return upload_snapshot(request.reason);
 }
 

@@ -65,7 +65,7 @@ Result<ReviewerCandidatesResult> get_hub_reviewer_candidates() {
   if (!session) return answer_without_session(session.error());
   TRY(auto url, account_endpoint_url(session->metadata, "reviewer-candidates"));
   url.query = "presentation=1";
-  auto response = send_account_request({.url = url, .access_token = session->access_token}, list_texts);
+  auto response = send_account_request(*session, {.url = url}, list_texts);
   if (!response) return ReviewerCandidatesResult{"offline", response.error().message};
   if (response->status() == 401) return ReviewerCandidatesResult{"disconnected", reviewer_session_lost};
   if (response->status() == 403)
@@ -85,8 +85,7 @@ Result<HubReviewImage> get_hub_reviewer_candidate_image(const std::string& candi
   TRY(const auto session, refresh_hub_account_session());
   TRY(const auto url, account_endpoint_url(session.metadata, fmt::format("reviewer-candidates/{}/images/{}",
                                                                          candidate_id, screenshot_id)));
-  TRY(auto image, request_account_record<HubReviewImage>({.url = url, .access_token = session.access_token},
-                                                         image_texts, max_image_response));
+  TRY(auto image, request_account_record<HubReviewImage>(session, {.url = url}, image_texts, max_image_response));
   if (!is_review_image_data_url(image.data_url)) return fail("{}", image_texts.invalid);
   TRY(ensure_account_unchanged(session.metadata));
   return image;

@@ -53,9 +53,7 @@ Result<HubReviewerReceiptAck> submit_native_reviewer_receipt(std::string_view ca
   TRY(const auto url,
       account_endpoint_url(session.metadata, fmt::format("reviewer-candidates/{}/receipt", candidate_id)));
   TRY(auto response,
-      send_account_request(
-          {.method = "POST", .url = url, .access_token = session.access_token, .body = write_record(body)},
-          receipt_texts));
+      send_account_request(session, {.method = "POST", .url = url, .body = write_record(body)}, receipt_texts));
   TRY(auto answer, read_acknowledgement(response));
   const auto* const run_id = receipt.find<std::string>("nativeRunId");
   if (!run_id) return fail("Native reviewer receipt has no run identity.");

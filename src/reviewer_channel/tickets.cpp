@@ -101,12 +101,9 @@ Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_v
   const Json body = Json::Object{{"schemaVersion", "hub-reviewer-ticket-request-2"},
                                  {"nativeRunId", native_run_id},
                                  {"deviceKeyId", device.key_id}};
-  const AccountRequest request{.method = "POST",
-                               .url = url,
-                               .access_token = session.access_token,
-                               .body = write_record(body),
-                               .cancelled = cancelled};
-  TRY(auto response, send_account_request(request, texts));
+  TRY(auto response,
+      send_account_request(session, {.method = "POST", .url = url, .body = write_record(body), .cancelled = cancelled},
+                           texts));
   if (!is_success(response)) return describe_refusal(response.status(), read_account_json_body(response));
   TRY(auto ticket, read_account_record<HubReviewerDownloadTicket>(response, texts));
   TRY(check_reviewer_download_ticket(ticket, candidate_id));

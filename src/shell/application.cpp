@@ -7,6 +7,7 @@
 #include <iterator>
 #include <mutex>
 
+#include "account/tokens.hpp"
 #include "hub_update/application_lock.hpp"
 #include "operations/activity_gate.hpp"
 #include "platform/single_instance.hpp"
@@ -152,7 +153,7 @@ Result<int> run(const Launch& launch, ApplicationOptions options) {
     return true;
   });
 
-  return window.run({
+  auto outcome = window.run({
       .file = [](std::string_view path) { return page_file(page_assets(), path); },
       .call =
           [&](std::string_view text, PageRequests::Answer answer) {
@@ -161,6 +162,8 @@ Result<int> run(const Launch& launch, ApplicationOptions options) {
             dispatcher.call(std::move(call->command), std::move(call->args), std::move(answer));
           },
   });
+  finish_token_exchanges(std::chrono::seconds(5));  // under the instance's lock: the next start needs the new tokens
+  return outcome;
 }
 
 Launch this_launch(std::vector<std::string> arguments) {

@@ -1,11 +1,15 @@
 // The first start, the account and the help menu, in the real window and against the service.
 import assert from 'node:assert/strict'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { control, eventually, keys, makeProfile, openWindow, settings } from '../window.mjs'
-import { downloading, operationsEnded, packagesIn, slowDownloads, startInstalls } from './installing.mjs'
-import { finishWizard, goTo } from './steps.mjs'
+import { downloading, operationsEnded, packagesIn, pairAccount, slowDownloads, startInstalls } from './installing.mjs'
+import { chooseSimulator, finishWizard, goTo } from './steps.mjs'
+
+const program = join(import.meta.dirname, '../../build/release/bin/talvena-hub')
 
 let profile, hub
 beforeEach(() => {
@@ -142,6 +146,78 @@ test('a pairing is denied, expires, is cancelled, succeeds, is revoked on the si
   await hub.press(keys.tab + keys.enter)
   await hub.see('a été déconnecté')
   assert.equal((await newestDevice())[1].revoked, true)
+})
+
+const tokenPath = '/api/index.php/v1/talvena-hub/token'
+const expireTokens = async () => {
+  const { tokens } = await control('GET', '/account')
+  await control('PATCH', '/account', { tokens: Object.fromEntries(Object.keys(tokens).map((token) => [token, null])) })
+}
+const lastSync = () => hub.until(() => /\d/.test(document.querySelector('.account > footer dd')?.innerText))
+
+test('a window that closes during a renewal vanishes at once, and the account stays linked', async () => {
+  await start({ settings: settings() })
+  await pairAccount(hub)
+  await lastSync()
+  await hub.close()
+
+  await expireTokens()
+  await control('DELETE', '/log')
+  const { id } = await control('POST', '/switches', { path: tokenPath, hold: true })
+  const first = spawn(program, { env: { ...process.env, ...profile.environment }, stdio: 'inherit' })
+  const ended = once(first, 'exit')
+  await eventually(async () => (await control('GET', '/log')).some(({ path, status }) => path === tokenPath && status))
+  execFileSync('wmctrl', ['-F', '-c', 'Talvena Hub'])
+  await eventually(() => !spawnSync('wmctrl', ['-l'], { encoding: 'utf8' }).stdout.includes('Talvena Hub'))
+  assert.equal(first.exitCode, null)
+  const reopened = start()
+  await control('DELETE', `/switches/${id}`)
+  assert.deepEqual(await ended, [0, null])
+  await reopened
+  await hub.choose('Compte associé : camille')
+  await hub.choose('Synchroniser')
+  await hub.see('Connecté', '.account .badge')
+  assert.equal((await control('GET', '/log')).filter(({ path }) => path === tokenPath).length, 1)
+})
+
+test('an account survives one refusal; once its session is lost, this PC installs as a guest and can forget it', async () => {
+  await start({ settings: settings() })
+  await pairAccount(hub)
+  await lastSync()
+  for (const status of [401, 403]) {
+    await control('POST', '/switches', { path: '/api/index.php/v1/talvena-hub/devices/*', status, body: {}, times: 1 })
+    await hub.choose('Synchroniser')
+    await eventually(async () => (await control('GET', '/switches')).at(-1).used > 1)
+    await hub.see('Connecté', '.account .badge')
+  }
+
+  await expireTokens()
+  const lost = await control('POST', '/switches', { path: tokenPath, cutAfter: 0, times: 1 })
+  await hub.choose('Synchroniser')
+  await eventually(async () => (await control('GET', '/switches')).find(({ id }) => id === lost.id).used > 0)
+  await restart()
+  await hub.choose('Reconnecter mon compte Talvena')
+  await hub.see('Le compte doit être reconnecté.')
+
+  await chooseSimulator(hub)
+  await installFirstAddon()
+  await hub.choose('Reconnecter mon compte Talvena')
+  await hub.choose('Déconnecter Talvena')
+  await hub.press(keys.tab + keys.enter)
+  await hub.see('« Ma bibliothèque » peut encore l’afficher')
+  await hub.choose('Associer mon compte Talvena')
+})
+
+test('an account that is linked during a download does not break it when it reconnects', async () => {
+  await start({ settings: settings() })
+  await chooseSimulator(hub)
+  const { id } = await control('POST', '/switches', { path: '/packages/*', hold: true, cutAfter: 1000, times: 1 })
+  await startInstalls(hub, ['Altiport de Valbrune'])
+  await eventually(async () => (await control('GET', '/switches'))[0].used)
+  await pairAccount(hub)
+  await control('DELETE', `/switches/${id}`)
+  await goTo(hub, 'Activité')
+  await operationsEnded(hub, 1)
 })
 
 test('the help menu and its dialogs work by keyboard alone and give the focus back', async () => {

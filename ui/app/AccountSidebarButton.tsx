@@ -1,13 +1,17 @@
 import { CircleUserRound } from 'lucide-react'
 import type { HubAccountStatus } from '../bridge/records'
 import { translate } from '../i18n/translate'
-import { accountDisplayName, isConnected } from '../rules/account/identity'
+import { accountDisplayName, isConnected, mustReconnect } from '../rules/account/identity'
 import { useHub } from '../state/hub-state'
 import { openSettings } from '../state/navigation'
 import { Icon } from '../widgets/Icon'
 
 const texts = (account: HubAccountStatus) => {
   const name = accountDisplayName(account)
+  if (mustReconnect(account)) {
+    const title = translate('Reconnecter mon compte Talvena')
+    return { note: translate('Compte Talvena'), text: translate('À reconnecter'), title }
+  }
   if (name) return { note: translate('Compte associé'), text: name, title: translate`Compte associé : ${name}` }
   return isConnected(account)
     ? {

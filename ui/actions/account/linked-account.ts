@@ -20,10 +20,12 @@ export const syncAccount = async (): Promise<void> => {
   )
 }
 
-const revokeDevice = async (message: string): Promise<void> => {
+const revokeDevice = async (success: string): Promise<void> => {
   try {
     const status = await during(['account'], disconnectAccount)
     pairingGeneration.next()
+    // The native message matters when the service could not confirm the revocation.
+    const message = status.message.includes('Ma bibliothèque') ? translate(status.message) : success
     hub.setState({ hubAccount: { ...status, message }, pairing: { ...noPairing, message } })
   } catch (failure) {
     const reason = translate(errorText(failure) || 'La déconnexion n’a pas pu être terminée.')

@@ -18,6 +18,10 @@ export default {
   'Compte Talvena': 'Talvena account',
   'Se connecter': 'Sign in',
   'Associer mon compte Talvena': 'Link my Talvena account',
+  'À reconnecter': 'Reconnect',
+  'Le compte doit être reconnecté. En attendant, ce PC télécharge sans compte.':
+    'The account must be reconnected. Until then, this PC downloads without an account.',
+  'Reconnecter mon compte Talvena': 'Reconnect my Talvena account',
   'Identité du compte associé': 'Linked account identity',
   'Adresse e-mail': 'Email address',
   'Non communiquée': 'Not supplied',

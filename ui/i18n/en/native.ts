@@ -14,8 +14,8 @@ export default {
     'No browser could be opened. Open the Talvena link manually.',
   'Le navigateur n’a pas pu être ouvert. Ouvrez le lien Talvena manuellement.':
     'The browser could not be opened. Open the Talvena link manually.',
-  'La session a expiré. Révoquez cet appareil depuis Ma bibliothèque.':
-    'The session has expired. Revoke this device in “My library” on the Talvena website.',
+  'Ce PC a oublié le compte Talvena. « Ma bibliothèque » peut encore l’afficher : retirez-le sur Talvena.':
+    'This PC has forgotten the Talvena account. “My library” may still list this PC: remove it on Talvena.',
   'La session n’autorise plus la révocation. Utilisez Ma bibliothèque sur Talvena.':
     'The session no longer allows revocation. Use My library on Talvena.',
   'La session sécurisée est absente. Révoquez cet appareil depuis Ma bibliothèque.':

@@ -3,6 +3,10 @@ import { resolveLanguage } from '../../i18n/language'
 
 export const isConnected = ({ status }: HubAccountStatus): boolean => status === 'connected'
 
+/** The session is over: until the account is linked anew, this PC installs as a guest. */
+export const mustReconnect = ({ status, deviceId }: HubAccountStatus): boolean =>
+  status === 'error' && Boolean(deviceId)
+
 const firstText = (...texts: (string | null | undefined)[]) => texts.map((text) => text?.trim()).find(Boolean) ?? ''
 
 /** "" when no account is linked or its identity is unknown. */

@@ -54,7 +54,7 @@ const SyncButton = ({ quiet }: { quiet?: boolean }) => {
   )
 }
 
-const Disconnect = ({ account }: { account: HubAccountStatus }) => {
+export const Disconnect = ({ account }: { account: HubAccountStatus }) => {
   const { action } = accountDeviceTexts(account)
   const isBusy = useHub(isInstallationBusy)
   const isSyncing = useHub((state) => state.work.has('accountSync'))

@@ -5,11 +5,13 @@ import { isNativeRuntime } from '../../bridge/host'
 import type { PairingAuthorization } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { every } from '../../lib/ticker'
+import { mustReconnect } from '../../rules/account/identity'
 import { hasPairingFailed, pairingCountdown, pairingWarning } from '../../rules/account/pairing'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
 import { Notice } from '../../widgets/Notice'
+import { Disconnect } from './LinkedAccount'
 
 const useCountdown = (expiresAt: string) => {
   const [now, setNow] = useState(Date.now)
@@ -73,6 +75,7 @@ const SignInButton = () => {
 
 export const SignIn = ({ titleId }: { titleId: string }) => {
   const pairing = useHub((state) => state.pairing)
+  const account = useHub((state) => state.hubAccount)
   const { authorization, phase, message } = pairing
   return (
     <div className="sign-in">
@@ -88,6 +91,12 @@ export const SignIn = ({ titleId }: { titleId: string }) => {
               : 'La connexion au compte est disponible dans l’application Talvena Hub installée sur Windows.',
           )}
         </p>
+        {mustReconnect(account) && (
+          <Notice
+            warning
+            text={translate('Le compte doit être reconnecté. En attendant, ce PC télécharge sans compte.')}
+          />
+        )}
         {phase === 'idle' && <Notice text={message} />}
         {authorization ? (
           <PairingSteps key={authorization.deviceCode} authorization={authorization} />
@@ -95,6 +104,7 @@ export const SignIn = ({ titleId }: { titleId: string }) => {
           <SignInButton />
         )}
         <Notice warning text={pairingWarning(pairing)} />
+        {mustReconnect(account) && <Disconnect account={account} />}
       </div>
     </div>
   )
