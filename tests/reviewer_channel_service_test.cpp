@@ -323,7 +323,7 @@ TEST_F(PrivateDownload, InstallsNothingButThePromisedBytes) {
                 "Package download exceeded the trusted redirect limit."},
                {R"("status":403)", "Package download returned an error: 403 Forbidden."},
                {R"("bytes":7)", fmt::format("Private candidate size mismatch. Expected {}, got 7.", sound.byte_size)},
-               {fmt::format(R"("bytes":{})", sound.byte_size),
+               {R"("text":)" + write_record("PK\x03\x04" + std::string(sound.byte_size - 4, 'x')),
                 "Private candidate bytes do not match the device-auth ticket."}}) {
     change_answers(archive_path, answer);
     EXPECT_THAT(prepare(), EndsWith(failure));

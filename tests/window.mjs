@@ -184,6 +184,7 @@ export const openWindow = async ({
       async () => `a disabled or covered element.\n${await script(() => document.body.innerText)}`,
     )
 
+  /** Names may hold no-break spaces. */
   const findButton = (name) =>
     until(
       (wanted) =>
@@ -191,7 +192,9 @@ export const openWindow = async ({
           (each) =>
             each.checkVisibility() &&
             !each.matches(':disabled, [aria-disabled=true]') &&
-            [each.innerText.trim().split('\n')[0], each.ariaLabel].includes(wanted),
+            [each.innerText.trim().split('\n')[0], each.ariaLabel].some(
+              (name) => name?.replaceAll('\u00a0', ' ') === wanted,
+            ),
         ),
       name,
     )
