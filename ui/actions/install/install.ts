@@ -92,6 +92,13 @@ const doneDetail = (entries: readonly NativeRegistryEntry[]): string | undefined
   return entries.length > 1 ? `${entries.length}${translate(' paquets installes comme un seul lot')}` : undefined
 }
 
+/** Files of an add-on that was copied into Community by hand are refused like the user's own, but it can be adopted. */
+const failureText = (failure: unknown, { addon, target }: Checked): string => {
+  const isRegistered = entriesOn(hub.getState().installedRegistry, addon.id, target.targetToken).length > 0
+  const text = errorText(failure)
+  return isRegistered ? text : text.replace('Update would overwrite', 'Unregistered add-on: $&')
+}
+
 const execute = async (install: Checked): Promise<InstallResult> => {
   const { addon, action, target, queueItemId, opensDrawer = false } = install
   const id = `${action}-${addon.id}-${Date.now()}-${crypto.randomUUID()}`
@@ -110,7 +117,7 @@ const execute = async (install: Checked): Promise<InstallResult> => {
     syncInstallations(action)
     operation.finish('done', translate(doneMessages[action]), doneDetail(entries))
   } catch (failure) {
-    const text = errorText(failure)
+    const text = failureText(failure, install)
     result = { ok: false, cancelled: isCancellation(text), failure }
     if (result.cancelled) operation.finish('cancelled', 'Annule')
     else {

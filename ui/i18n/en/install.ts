@@ -318,7 +318,6 @@ export default {
   'Votre mot de passe n’est jamais demandé dans le Hub.': 'The Hub never asks for your password.',
   'Connecter mon compte': 'Connect my account',
   'Ouverture de la connexion…': 'Opening the connection…',
-  'La connexion n’a pas abouti. Vous pouvez réessayer.': 'The connection did not complete. You can try again.',
   'Continuer sans compte': 'Continue without an account',
   'Choisissez vos simulateurs': 'Choose your simulators',
   'Les dossiers sont détectés automatiquement. Confirmez MSFS 2020, MSFS 2024, ou les deux.':
@@ -531,6 +530,31 @@ export default {
   'Opération en cours…': 'Operation in progress…',
   'Fichier : {0}': 'File: {0}',
   Échec: 'Failed',
+  'Le disque de votre dossier personnel est plein. Libérez de la place, puis réessayez.':
+    'The disk of your home folder is full. Free some space, then try again.',
+  'Ce disque est en lecture seule. S’il sert aussi à Windows, arrêtez Windows complètement, sans veille prolongée ni démarrage rapide. Sinon, montez-le en écriture, puis réessayez.':
+    'This disk is read-only. If Windows uses it too, shut Windows down completely, without hibernation or fast startup. Otherwise, mount it for writing, then try again.',
+  'Un disque ne répond plus correctement. Sauvegardez vos fichiers, vérifiez son branchement et son état, puis réessayez.':
+    'A disk no longer works properly. Back up your files, check its cable and its condition, then try again.',
+  'Le Hub ne peut pas enregistrer le catalogue. Vérifiez que vous pouvez écrire dans votre dossier personnel, puis réessayez.':
+    'The Hub cannot save the catalogue. Check that you can write to your home folder, then try again.',
+  'Le catalogue est devenu trop volumineux pour cette version du Hub. Mettez le Hub à jour.':
+    'The catalogue has become too large for this version of the Hub. Update the Hub.',
+  'Cet add-on a été copié dans Community sans le Hub. Dans Add-ons installés, choisissez « Détecter les add-ons », puis « Ajouter au Hub ».':
+    'This add-on was copied into Community without the Hub. In Installed add-ons, choose “Detect add-ons”, then “Add to the Hub”.',
+  'Cette version contient un fichier qui porte le même nom que le vôtre : {0}. Déplacez le vôtre hors du dossier de l’add-on, puis réessayez.':
+    'This version contains a file with the same name as yours: {0}. Move yours out of the add-on’s folder, then try again.',
+  'Le dossier de cet add-on dans Community est un lien vers un autre emplacement. Remplacez le lien par le dossier lui-même, puis réessayez.':
+    'This add-on’s folder in Community is a link to another place. Replace the link with the folder itself, then try again.',
+  'Fermez Microsoft Flight Simulator, puis réessayez.': 'Close Microsoft Flight Simulator, then try again.',
+  'Essayez d’abord l’add-on : lancez Microsoft Flight Simulator, puis fermez-le complètement avant de finaliser le test.':
+    'Try the add-on first: start Microsoft Flight Simulator, then close it completely before you finalise the test.',
+  'Ce document a été supprimé ou modifié. Remettez-le en place depuis la corbeille, ou attendez la prochaine version de l’add-on.':
+    'This document was deleted or changed. Restore it from the trash, or wait for the add-on’s next version.',
+  'Le dossier de ces documents a été supprimé. Réparez l’add-on pour les retrouver.':
+    'The folder of these documents was deleted. Repair the add-on to get them back.',
+  'Aucune application n’a pu ouvrir ce document. Installez-en une pour ce type de fichier, puis réessayez.':
+    'No application could open this document. Install one for this type of file, then try again.',
   'Fermez Microsoft Flight Simulator, puis relancez l’installation.':
     'Close Microsoft Flight Simulator, then start the installation again.',
   'La connexion à votre compte a expiré. Reconnectez-vous dans les paramètres, puis réessayez.':

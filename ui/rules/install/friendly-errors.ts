@@ -14,7 +14,44 @@ export const firstMatch = (rules: ErrorRules, text: string): string | undefined 
   return undefined
 }
 
+/** What is wrong with this PC's disks. These rules come first, since no connection, account or retry mends it. */
+const localRules: ErrorRules = [
+  [
+    /catalog trust state: .*(?:No space left|quota exceeded)/,
+    'Le disque de votre dossier personnel est plein. Libérez de la place, puis réessayez.',
+  ],
+  [
+    /Read-only file system/,
+    'Ce disque est en lecture seule. S’il sert aussi à Windows, arrêtez Windows complètement, sans veille prolongée ni démarrage rapide. Sinon, montez-le en écriture, puis réessayez.',
+  ],
+  [
+    /\(os error 5\)/,
+    'Un disque ne répond plus correctement. Sauvegardez vos fichiers, vérifiez son branchement et son état, puis réessayez.',
+  ],
+  [
+    /Unable to save the catalog trust state/,
+    'Le Hub ne peut pas enregistrer le catalogue. Vérifiez que vous pouvez écrire dans votre dossier personnel, puis réessayez.',
+  ],
+  [
+    /Creator document exceeds|catalogue (?:dépasse la taille autorisée|exceeds the allowed size)/,
+    'Le catalogue est devenu trop volumineux pour cette version du Hub. Mettez le Hub à jour.',
+  ],
+]
+
 const operationRules: ErrorRules = [
+  ...localRules,
+  [
+    /Unregistered add-on: Update would overwrite/, // written by the install action
+    'Cet add-on a été copié dans Community sans le Hub. Dans Add-ons installés, choisissez « Détecter les add-ons », puis « Ajouter au Hub ».',
+  ],
+  [
+    /Update would overwrite unmanaged user file: (.+)\.$/m,
+    'Cette version contient un fichier qui porte le même nom que le vôtre : {0}. Déplacez le vôtre hors du dossier de l’add-on, puis réessayez.',
+  ],
+  [
+    /Community subdirectory must be a real directory/,
+    'Le dossier de cet add-on dans Community est un lien vers un autre emplacement. Remplacez le lien par le dossier lui-même, puis réessayez.',
+  ],
   [
     /The conflicting folder (.+?) differs from this package in letter case/,
     'Le dossier « {0} » de Community porte le nom de cet add-on, aux majuscules près. Déplacez-le hors de Community, puis réessayez.',
@@ -27,6 +64,26 @@ const operationRules: ErrorRules = [
   [
     /\bsimulator_running\b|Close Microsoft Flight Simulator before installation/i,
     'Fermez Microsoft Flight Simulator, puis relancez l’installation.',
+  ],
+  [
+    /Close Microsoft Flight Simulator before (?:preparing|the Hub changes)/,
+    'Fermez Microsoft Flight Simulator, puis réessayez.',
+  ],
+  [
+    /Launch and then fully close Microsoft Flight Simulator/,
+    'Essayez d’abord l’add-on : lancez Microsoft Flight Simulator, puis fermez-le complètement avant de finaliser le test.',
+  ],
+  [
+    /Creator documentation file (?:is unavailable|has been modified)|Unable to inspect Creator documentation: /,
+    'Ce document a été supprimé ou modifié. Remettez-le en place depuis la corbeille, ou attendez la prochaine version de l’add-on.',
+  ],
+  [
+    /This installation has no Creator documentation/,
+    'Le dossier de ces documents a été supprimé. Réparez l’add-on pour les retrouver.',
+  ],
+  [
+    /Unable to open file: /,
+    'Aucune application n’a pu ouvrir ce document. Installez-en une pour ce type de fichier, puis réessayez.',
   ],
   [
     /hub-account-authorization-expired/i,
@@ -113,7 +170,7 @@ const generalRules: ErrorRules = [
     'L’espace disponible est insuffisant. Libérez de la place sur le disque, puis réessayez.',
   ],
   [
-    /permission denied|access is denied|accès refusé|os error 5/i,
+    /permission denied|access is denied|accès refusé/i,
     'Le Hub ne peut pas accéder à un fichier. Fermez le simulateur et vérifiez que le dossier est accessible, puis réessayez.',
   ],
   [
@@ -129,6 +186,9 @@ const generalRules: ErrorRules = [
     'L’opération n’a pas pu être terminée. Réessayez ; si le problème persiste, contactez l’assistance Talvena.',
   ],
 ]
+
+/** When a failure comes from this PC's disks, and not from the connection. */
+export const localCause = (text: string): string | undefined => firstMatch(localRules, text)
 
 /** For a failure that has a text of its own; undefined for every other. */
 export const friendlyOperationError = (text: string): string | undefined => firstMatch(operationRules, text)

@@ -11,6 +11,7 @@ import {
   documentationRoles,
   validateDocumentationListing,
 } from '../../rules/catalog/documentation'
+import { friendlyOperationError } from '../../rules/install/friendly-errors'
 import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
 
@@ -91,7 +92,7 @@ const InstalledDocuments = ({ installationId }: { installationId: string }) => {
       </ul>
       {error && (
         <p className="state error" role="alert">
-          {error}
+          {friendlyOperationError(error) ?? error}
         </p>
       )}
     </section>

@@ -14,7 +14,7 @@ import { askForSimulators } from '../../actions/install/simulator-choice'
 import { finishSetup, goToSetupStep } from '../../actions/setup/wizard'
 import { translate } from '../../i18n/translate'
 import { isConnected } from '../../rules/account/identity'
-import { hasPairingFailed } from '../../rules/account/pairing'
+import { hasPairingFailed, pairingWarning } from '../../rules/account/pairing'
 import type { SetupStep } from '../../rules/install/setup-progress'
 import { selectedSimulatorIds } from '../../rules/install/targets'
 import { useHub } from '../../state/hub-state'
@@ -114,13 +114,7 @@ const AccountStep = () => {
       <div role="status">
         <AccountStatus />
       </div>
-      {!isLinked && hasPairingFailed(pairing) && (
-        <Notice
-          warning
-          role="alert"
-          text={translate(pairing.message || 'La connexion n’a pas abouti. Vous pouvez réessayer.')}
-        />
-      )}
+      {!isLinked && hasPairingFailed(pairing) && <Notice warning role="alert" text={pairingWarning(pairing)} />}
       <div className="wizard-actions">
         <Button
           className="button primary"
