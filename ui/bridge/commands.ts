@@ -307,7 +307,7 @@ export const adoptExistingAddon = async (
 
 /** The installation decides where and how; the catalogue's add-on fills in only for what it does not say. */
 export const uninstallAddon = async (
-  addon: BridgeAddon,
+  addon: Pick<BridgeAddon, 'package'>,
   target: SelectedTarget | null | undefined,
   installation?: NativeRegistryEntry,
 ): Promise<void> => {

@@ -4,7 +4,7 @@ import { type CatalogStatus, defaultCatalogUrl, fetchDisplayCatalog } from '../.
 import { setWork } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { updateCount } from '../../state/library'
-import { clearNotice } from '../../state/navigation'
+import { clearNotice, showNotice } from '../../state/navigation'
 import { startOperation } from '../install/operations'
 
 export const catalogGeneration = new Generation()
@@ -20,13 +20,17 @@ export const applyCatalog = (catalog: CatalogStatus): void =>
     }
   })
 
-/** Only the latest load is applied; with `keepVisible` a failed load leaves the current catalogue in place. */
-export const loadCatalog = async (url?: string, keepVisible = false): Promise<CatalogStatus> => {
+/** A failed load takes nothing away, unless it brought a signed index that must not be trusted. */
+const mayApply = ({ status, isRefused }: CatalogStatus): boolean =>
+  status === 'ready' || isRefused === true || hub.getState().catalogStatus.status !== 'ready'
+
+/** Only the latest load is applied. */
+export const loadCatalog = async (url?: string): Promise<CatalogStatus> => {
   const generation = catalogGeneration.next()
   setWork('catalogLoad', true)
   try {
     const catalog = await fetchDisplayCatalog(url ?? defaultCatalogUrl)
-    if (catalogGeneration.isCurrent(generation) && !(keepVisible && catalog.status !== 'ready')) applyCatalog(catalog)
+    if (catalogGeneration.isCurrent(generation) && mayApply(catalog)) applyCatalog(catalog)
     if (catalogGeneration.isCurrent(generation) && !url) hub.setState({ linkedCatalog: null })
     return catalog
   } finally {
@@ -47,8 +51,10 @@ export const refreshCatalogActivity = async (): Promise<void> => {
   try {
     const catalog = await loadCatalog()
     const updates = updateCount(hub.getState())
-    if (catalog.status === 'fallback') operation.finish('error', catalog.message)
-    else if (updates > 0) operation.finish('done', translate`${updates} mise(s) à jour disponible(s)`)
+    if (catalog.status === 'fallback') {
+      operation.finish('error', catalog.message)
+      if (hub.getState().catalogStatus.status === 'ready') showNotice(catalog.message) // else the empty catalogue says it
+    } else if (updates > 0) operation.finish('done', translate`${updates} mise(s) à jour disponible(s)`)
     else operation.finish('done', translate('Catalogue à jour'))
   } catch {
     operation.finish('error', 'Synchronisation interrompue')

@@ -39,7 +39,7 @@ export const showItemProblem = (id: string, problem = ''): void =>
   hub.setState(({ itemProblems }) => ({ itemProblems: { ...itemProblems, [id]: problem } }))
 
 const loadQueuedAddon = async (item: QueueItem): Promise<CatalogAddon | undefined> => {
-  const catalog = await loadCatalog(undefined, true)
+  const catalog = await loadCatalog()
   if (catalog.status !== 'ready') throw new Error('Catalogue indisponible')
   const card = findQueuedAddon(catalog.addons, item)
   await reloadRegistry()

@@ -18,7 +18,7 @@ const wasRepair = ({ addonId, version, savedAt }: PendingTransfer, targetToken: 
   )
 
 const resume = async (entry: PendingTransfer): Promise<void> => {
-  const { status, addons: catalog } = await loadCatalog(undefined, true)
+  const { status, addons: catalog } = await loadCatalog()
   if (status !== 'ready')
     return showNotice(translate('Le catalogue doit être disponible pour reprendre ce téléchargement.'))
   const addon = matchPendingTransfer(entry, catalog)

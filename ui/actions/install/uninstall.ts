@@ -16,6 +16,11 @@ import { managePrivateInstallation } from '../review/private-installation'
 import { startOperation } from './operations'
 import { recordUninstall } from './registry'
 
+/** What is read of an add-on whose catalogue entry may be gone. */
+type InstalledAddon = Pick<CatalogAddon, 'id' | 'name'> & {
+  package: Pick<CatalogAddon['package'], 'formatVersion' | 'rootFolder'>
+}
+
 const identity = [
   'installationId',
   'version',
@@ -32,7 +37,7 @@ const identity = [
 ] as const
 
 /** The registry still holds exactly what the user was looking at. */
-const isUnchanged = (addon: CatalogAddon, shown: NativeRegistryEntry): boolean =>
+const isUnchanged = (addon: InstalledAddon, shown: NativeRegistryEntry): boolean =>
   Boolean(shown.targetToken) &&
   shown.addonId === addon.id &&
   entriesOn(hub.getState().installedRegistry, addon.id, shown.targetToken).some((entry) =>
@@ -61,7 +66,7 @@ const confirmUninstall = (addonName: string, { targetName, targetToken, simulato
   })
 }
 
-const confirmAndRemove = async (addon: CatalogAddon, installation: NativeRegistryEntry): Promise<void> => {
+const confirmAndRemove = async (addon: InstalledAddon, installation: NativeRegistryEntry): Promise<void> => {
   if (!(await confirmUninstall(addon.name, installation))) return
   if (!isUnchanged(addon, installation)) {
     return showNotice(
@@ -90,7 +95,7 @@ const confirmAndRemove = async (addon: CatalogAddon, installation: NativeRegistr
   }
 }
 
-export const uninstallInstallation = async (addon: CatalogAddon, given?: NativeRegistryEntry): Promise<void> => {
+export const uninstallInstallation = async (addon: InstalledAddon, given?: NativeRegistryEntry): Promise<void> => {
   const { installedRegistry, selectedTarget } = hub.getState()
   const installation = given ?? entriesOn(installedRegistry, addon.id, selectedTarget?.targetToken)[0]
   if (!installation) return showNotice(translate('Cette installation locale n’existe plus dans le registre.'))
@@ -105,3 +110,7 @@ export const uninstallInstallation = async (addon: CatalogAddon, given?: NativeR
   }
   if (mayStart('uninstall')) await during(['files'], () => confirmAndRemove(addon, installation))
 }
+
+/** For an installation that the catalogue no longer lists, or that it can't list now. */
+export const uninstallUncatalogued = (record: NativeRegistryEntry): Promise<void> =>
+  uninstallInstallation({ id: record.addonId, name: record.packageName, package: { formatVersion: '' } }, record)

@@ -13,6 +13,7 @@ import { hubVersion, webOrigin } from '../../lib/settings'
 import { errorText, utf8Bytes } from '../../lib/text-rules'
 import { resolveAgainstPage } from '../../lib/url'
 import { compareVersions } from '../../lib/versions'
+import { localCause } from '../install/friendly-errors'
 import { recordTiming } from '../support/timings'
 import { type CatalogAddon, type CatalogEntry, type InstallBlocker, notInstallable } from './addon'
 import { type CompactPublicationDescriptor, compactCatalog } from './compact-index'
@@ -32,6 +33,8 @@ export type CatalogStatus = {
   message: string
   technicalDetail?: string
   availabilityReason?: typeof notCommitted
+  /** The signed index arrived, but is not what the maker has signed last. */
+  isRefused?: boolean
 }
 
 export const isVerified = ({ status, creatorTrustVerified }: CatalogStatus): boolean =>
@@ -39,6 +42,8 @@ export const isVerified = ({ status, creatorTrustVerified }: CatalogStatus): boo
 
 /** The catalogue changed between two requests: load it again. */
 export class CatalogChangedError extends Error {}
+
+class RefusedIndexError extends Error {}
 
 const notCommitted = 'creator_catalog_not_committed'
 const maxIndexBytes = 16 * 1024 * 1024
@@ -60,26 +65,20 @@ const withoutAddons = (status: 'loading' | 'fallback', url: string, message: str
 export const loadingStatus = (): CatalogStatus =>
   withoutAddons('loading', defaultCatalogUrl, translate('Synchronisation du catalogue Talvena.'))
 
-const fallbackStatus = (url: string, failure: unknown): CatalogStatus =>
-  (failure as { code?: unknown } | null)?.code === notCommitted
-    ? {
-        ...withoutAddons(
-          'fallback',
-          url,
-          translate('Aucun catalogue n’est disponible pour le moment. Les nouvelles installations sont indisponibles.'),
-        ),
-        availabilityReason: notCommitted,
-      }
-    : {
-        ...withoutAddons(
-          'fallback',
-          url,
-          translate(
-            'Le catalogue est indisponible pour le moment. Vérifiez votre connexion et réessayez. Vos fichiers installés restent sur cet ordinateur.',
-          ),
-        ),
-        technicalDetail: errorText(failure) || translate('Catalogue indisponible'),
-      }
+const fallbackStatus = (url: string, failure: unknown): CatalogStatus => {
+  if ((failure as { code?: unknown } | null)?.code === notCommitted) {
+    const message = 'Aucun catalogue n’est disponible pour le moment. Les nouvelles installations sont indisponibles.'
+    return { ...withoutAddons('fallback', url, translate(message)), availabilityReason: notCommitted }
+  }
+  const technicalDetail = errorText(failure) || translate('Catalogue indisponible')
+  const offline =
+    'Le catalogue est indisponible pour le moment. Vérifiez votre connexion et réessayez. Vos fichiers installés restent sur cet ordinateur.'
+  return {
+    ...withoutAddons('fallback', url, localCause(technicalDetail) ?? translate(offline)),
+    technicalDetail,
+    isRefused: failure instanceof RefusedIndexError,
+  }
+}
 
 // ---- the display index --------------------------------------------------------------------------------------------------
 
@@ -154,6 +153,16 @@ const requestSignedIndex = (document: unknown): Promise<CreatorCatalogResponse> 
   return answer
 }
 
+/** The native messages of a download that failed and of a state file that can't be written; others refuse the index. */
+const indexUnavailable =
+  /^(?:Unable to fetch the Creator document|Creator document (?:service returned|exceeds)|Unable to (?:read|save) the catalog trust state)/
+
+const asRefusal = (failure: unknown): never => {
+  const text = errorText(failure)
+  const isUnavailable = indexUnavailable.test(text) || (failure as { code?: unknown } | null)?.code === notCommitted
+  throw isUnavailable ? failure : new RefusedIndexError(text)
+}
+
 const readSignedIndex = async (
   display: DisplayCatalogIndex,
   answer: CreatorCatalogResponse,
@@ -168,7 +177,7 @@ const readSignedIndex = async (
     trust.sequence !== index.signedPayload.sequence ||
     catalogUrl !== display.creatorCatalogUrl
   ) {
-    throw new Error(translate('La vérification du catalogue a échoué.'))
+    throw new RefusedIndexError(translate('La vérification du catalogue a échoué.'))
   }
 
   const { catalogId, signedPayload } = index
@@ -253,7 +262,7 @@ const loadOnce = async (address: string): Promise<CatalogStatus> => {
     const { document, url } = await fetchIndex(address)
     const answer = requestSignedIndex(document)
     const index = readIndex(document)
-    const verified = answer && (await readSignedIndex(index, await answer))
+    const verified = answer && (await readSignedIndex(index, await answer.catch(asRefusal)))
     const addons = index.addons.map((card) => toCard(card, index.minHubVersion, verified))
     return {
       status: 'ready',

@@ -1,8 +1,9 @@
 import { translate } from '../../i18n/translate'
 import type { CatalogStatus } from '../../rules/catalog/load-catalog'
+import { localCause } from '../../rules/install/friendly-errors'
 import { useHub } from '../../state/hub-state'
 
-const emptyTexts = ({ status, availabilityReason }: CatalogStatus, isLoading: boolean) => {
+const emptyTexts = ({ status, availabilityReason, technicalDetail }: CatalogStatus, isLoading: boolean) => {
   if (isLoading || status === 'loading') {
     return { title: 'Chargement du catalogue…', text: 'Les add-ons se chargent. Patientez un instant.' }
   }
@@ -15,7 +16,9 @@ const emptyTexts = ({ status, availabilityReason }: CatalogStatus, isLoading: bo
   if (status === 'fallback') {
     return {
       title: 'Catalogue indisponible',
-      text: 'Vérifiez votre connexion Internet, puis réessayez. Vos add-ons installés restent sur cet ordinateur.',
+      text:
+        (technicalDetail && localCause(technicalDetail)) ||
+        'Vérifiez votre connexion Internet, puis réessayez. Vos add-ons installés restent sur cet ordinateur.',
     }
   }
   return {

@@ -61,6 +61,17 @@ test('one add-on in two simulators has two independent rows; the sheet opens on 
   expect(hub.getState()).toMatchObject({ view: 'catalog', selectedTarget: { targetToken: 'other' } })
 })
 
+test('an installation that the catalogue does not list can be uninstalled', async () => {
+  native.answers.uninstall_addon_bundle = null
+  const record = makeEntry(addon, { packageProfile: 'tvpkg-2' })
+  show({ catalogItems: [], installedRegistry: indexRegistryEntries([record]) })
+  await press('Désinstaller')
+  await press('Désinstaller', await screen.findByRole('dialog'))
+  await screen.findByText('Vous n’avez pas encore installé d’add-on avec le Hub.')
+  const { installationId, packageName, targetToken } = record
+  expect(native.requests('uninstall_addon_bundle')).toEqual([{ installationId, packageName, targetToken }])
+})
+
 test('a listing that waits or fails is not shown as an empty library', async () => {
   native.answers.get_installed_addons = refuse('Another operation is already running for this add-on.')
   show({ registryKnown: false })

@@ -2,6 +2,7 @@ import './library.css'
 import { Compass, Folder, LoaderCircle, ScanSearch } from 'lucide-react'
 import { useDeferredValue, useMemo } from 'react'
 import { retryRegistryLoad } from '../../actions/install/registry'
+import { uninstallUncatalogued } from '../../actions/install/uninstall'
 import { changeLibraryFilters, openCatalog } from '../../actions/library/browsing'
 import { scanCommunity } from '../../actions/library/community-scan'
 import { managePrivateInstallation } from '../../actions/review/private-installation'
@@ -120,22 +121,31 @@ const Groups = ({ groups, resetOn }: { groups: LibraryGroup[]; resetOn: string }
 
 const UncataloguedRow = ({ record }: { record: NativeRegistryEntry }) => {
   const isPrivate = isPrivateCandidateRecord(record)
+  const isBusy = !useMayStart('maintenance')
+  const simulator = simulatorLabel(record.simulatorId) ?? translate('Dossier sélectionné')
   return (
     <li className="row">
       <Icon of={Folder} />
       <div>
         <strong>{record.packageName}</strong>
         <p className="note">
-          {translate('Version')} {record.version} ·{' '}
-          {simulatorLabel(record.simulatorId) ?? translate('Dossier sélectionné')}
+          {translate('Version')} {record.version} · {simulator}
         </p>
       </div>
-      <div className="install-actions">
+      <div
+        className="install-actions"
+        role="group"
+        aria-label={translate`Actions pour ${record.packageName} — ${simulator}`}
+      >
         <span className="badge">{translate(isPrivate ? 'Version de test' : 'Hors catalogue actuel')}</span>
-        {isPrivate && (
+        {isPrivate ? (
           <button type="button" className="text-button" onClick={() => managePrivateInstallation(record)}>
             {translate('Gérer l’installation')}
           </button>
+        ) : (
+          <Button className="text-button quiet danger" disabled={isBusy} onClick={() => uninstallUncatalogued(record)}>
+            {translate('Désinstaller')}
+          </Button>
         )}
       </div>
     </li>
