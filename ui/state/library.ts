@@ -11,7 +11,7 @@ import {
   type DiskCheck,
   diskChecksFromScan,
   groupIntegrityState,
-  installedInFolder,
+  installedInSimulators,
 } from '../rules/install/install-state'
 import {
   addonsWithUpdates,
@@ -109,13 +109,19 @@ const judgeGroups = memoizeLast(
 export const libraryGroups = (state: HubState): LibraryGroup[] =>
   judgeGroups(installations(state).groups, shownScan(state), state.selectedTarget, resolveLanguage())
 
-const judgeFolder = memoizeLast((_language: string, ...sources: Parameters<typeof installedInFolder>) =>
-  installedInFolder(...sources),
+const judgeSimulators = memoizeLast((_language: string, ...sources: Parameters<typeof installedInSimulators>) =>
+  installedInSimulators(...sources),
 )
 
 /** What the catalogue shows as installed, by add-on id. */
-export const installedInSelectedFolder = (state: HubState) => {
-  const { catalogItems, installedRegistry, selectedTarget } = state
-  const scan = scanOf(shownScan(state), selectedTarget?.targetToken)
-  return judgeFolder(resolveLanguage(), catalogItems, installedRegistry, selectedTarget, scan?.diskChecks)
+export const installedAddons = (state: HubState) => {
+  const { catalogItems, installedRegistry, selectedTargets, selectedTarget } = state
+  return judgeSimulators(
+    resolveLanguage(),
+    catalogItems,
+    installedRegistry,
+    selectedTargets,
+    selectedTarget,
+    shownScan(state),
+  )
 }

@@ -10,7 +10,7 @@ import { groupIntegrityState } from '../../rules/install/install-state'
 import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/installations'
 import { matchesTarget, targetOfInstallation } from '../../rules/install/targets'
 import { hub } from '../../state/hub-state'
-import { installedInSelectedFolder, scanFindingsFor } from '../../state/library'
+import { installedAddons, scanFindingsFor } from '../../state/library'
 import { managePrivateInstallation } from '../review/private-installation'
 import { runBatchInstall } from './batch'
 import { installPlanFor, runInstallAction } from './install'
@@ -45,7 +45,7 @@ const offer = (
 
 const installAction = (addon: CatalogAddon): AddonAction =>
   offer('install', actionNames.install, isHydratable(addon) ? undefined : installBlockReason(addon), () => {
-    const alwaysAsk = installedInSelectedFolder(hub.getState()).has(addon.id)
+    const alwaysAsk = installedAddons(hub.getState()).has(addon.id)
     runBatchInstall({ addons: [addon], label: addon.name, alwaysAsk })
   })
 

@@ -61,6 +61,7 @@ const reportInstalled = (batch: Batch, places: readonly { target: SelectedTarget
     progress: 100,
     message: translate('Déjà installé dans les simulateurs sélectionnés compatibles'),
     simulatorLabel: simulatorListLabel(places.map(({ target }) => target.simulatorId)),
+    notifyOnSuccess: true,
   })
 
 const resolveWithoutAsking = async ({

@@ -551,8 +551,6 @@ export default {
     'Try the add-on first: start Microsoft Flight Simulator, then close it completely before you finalise the test.',
   'Ce document a été supprimé ou modifié. Remettez-le en place depuis la corbeille, ou attendez la prochaine version de l’add-on.':
     'This document was deleted or changed. Restore it from the trash, or wait for the add-on’s next version.',
-  'Le dossier de ces documents a été supprimé. Réparez l’add-on pour les retrouver.':
-    'The folder of these documents was deleted. Repair the add-on to get them back.',
   'Aucune application n’a pu ouvrir ce document. Installez-en une pour ce type de fichier, puis réessayez.':
     'No application could open this document. Install one for this type of file, then try again.',
   'Fermez Microsoft Flight Simulator, puis relancez l’installation.':

@@ -6,7 +6,7 @@ const shownMs = 7_000
 const shownAtOnce = 3
 
 const isConfirmed = ({ status, notifyOnSuccess, action }: OperationRecord) =>
-  status === 'done' && notifyOnSuccess !== false && action !== 'queue' && action !== 'link'
+  status === 'done' && (notifyOnSuccess ?? (action !== 'queue' && action !== 'link'))
 
 const finishedIds = (operations: readonly OperationRecord[]) =>
   new Set(operations.filter(({ status }) => status !== 'running').map(({ id }) => id))

@@ -11,7 +11,6 @@ import {
   mergeSimulatorDestinations,
   prerequisiteTargetsFor,
 } from './destinations'
-import { installedInFolder } from './install-state'
 import { indexRegistryEntries } from './installations'
 import { resolveDestinations } from './resolve-destinations'
 import { readSimulatorSelection, saveSimulatorSelection } from './stored-targets'
@@ -75,13 +74,6 @@ describe('the two Community folders of MSFS 2024', () => {
       ['Add-on 1', 'msfs-2024-community'],
       ['Add-on 2', 'msfs-2024-community2024'],
     ])
-  })
-
-  test('the catalogue shows what is installed in either, but not in another MSFS 2024', async () => {
-    const cards = await makeCards(signedFor(community2024), signedFor(msfs2024))
-    const registry = indexRegistryEntries(cards.map((card) => makeEntry(card, { targetToken: 'elsewhere' })))
-    expect([...installedInFolder(cards, registry, targetOf(msfs2024)).keys()]).toEqual([cards[0]?.id])
-    expect(installedInFolder(cards, registry, targetOf(msfs2020)).size).toBe(0)
   })
 
   test('an add-on signed for both is refused', async () => {

@@ -74,12 +74,8 @@ const operationRules: ErrorRules = [
     'Essayez d’abord l’add-on : lancez Microsoft Flight Simulator, puis fermez-le complètement avant de finaliser le test.',
   ],
   [
-    /Creator documentation file (?:is unavailable|has been modified)|Unable to inspect Creator documentation: /,
+    /Creator documentation file (?:is unavailable|has been modified)|inspect Creator documentation: |no Creator documentation/,
     'Ce document a été supprimé ou modifié. Remettez-le en place depuis la corbeille, ou attendez la prochaine version de l’add-on.',
-  ],
-  [
-    /This installation has no Creator documentation/,
-    'Le dossier de ces documents a été supprimé. Réparez l’add-on pour les retrouver.',
   ],
   [
     /Unable to open file: /,

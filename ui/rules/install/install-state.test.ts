@@ -1,10 +1,17 @@
 import { beforeEach, describe, expect, test } from 'vitest'
-import type { CommunityScanEntry, NativeRegistryEntry } from '../../bridge/records'
+import type { CommunityScanEntry, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { setLanguagePreference } from '../../i18n/language'
+import { nativeModeMarker } from '../../lib/settings'
 import type { CatalogAddon } from '../catalog/addon'
 import { makeAddons, makeCards, makeEntry, makeFolder } from '../catalog/testing/addons'
 import { contracts, uuid } from '../catalog/testing/documents'
-import { type DiskCheck, diskChecksFromScan, groupIntegrityState, integrityState } from './install-state'
+import {
+  type DiskCheck,
+  diskChecksFromScan,
+  groupIntegrityState,
+  installedInSimulators,
+  integrityState,
+} from './install-state'
 import {
   indexRegistryEntries,
   installationsForTarget,
@@ -173,4 +180,28 @@ test('a scanned folder belongs to the add-on that its name, manifest or Hub file
     [second.id]: disk({ checkedFiles: ['x'] }),
   })
   expect(diskChecksFromScan(catalog, { ...scan, canScan: false }).size).toBe(0)
+})
+
+describe('the catalogue’s marks', () => {
+  const msfs2020 = { name: '', mode: nativeModeMarker, targetToken: 'old', simulatorId: 'msfs-2020' } as const
+  const msfs2024 = { ...msfs2020, targetToken: 'token', simulatorId: 'msfs-2024' } as const
+  const old = { installationId: 'old', targetToken: 'old', simulatorId: 'msfs-2020' } as const
+  const other = { installationId: 'other', targetToken: 'other' } // the second Community folder of MSFS 2024
+  const both = [msfs2020, msfs2024]
+
+  test.each<[string, Partial<NativeRegistryEntry>[], readonly SelectedTarget[] | null, SelectedTarget | null, string]>([
+    ['one of two simulators', [old], both, msfs2024, 'healthy old, in msfs-2020'],
+    ['both', [old, {}], both, msfs2024, 'healthy token, in msfs-2024 msfs-2020'],
+    ['both, one outdated', [{}, { ...old, version: '0.9' }], both, msfs2024, 'update old, in msfs-2024 msfs-2020'],
+    ['the simulator’s other folder', [other], [msfs2024], msfs2024, 'healthy other, in msfs-2024'],
+    ['a simulator that is not chosen', [old], [msfs2024], msfs2020, 'none'],
+    ['the selected folder, none being chosen', [old, {}], null, msfs2020, 'healthy old, in msfs-2020'],
+    ['a folder while nothing is selected', [old], null, null, 'none'],
+  ])('for an add-on in %s', async (_, entries, chosen, selected, expected) => {
+    const [addon] = (await makeAddons({})) as [CatalogAddon]
+    const registry = indexRegistryEntries(entries.map((changes) => makeEntry(addon, changes)))
+    const found = installedInSimulators([addon], registry, chosen, selected).get(addon.id)
+    const shown = found && `${found.integrity.status} ${found.entry.targetToken}, in ${found.simulatorIds.join(' ')}`
+    expect(shown ?? 'none').toBe(expected)
+  })
 })

@@ -3,7 +3,6 @@ import type { CommunityScanEntry, CommunityScanReport, NativeRegistryEntry, Sele
 import { translate } from '../../i18n/translate'
 import { groupBy } from '../../lib/group-by'
 import { type CatalogAddon, isUnhydratedCard } from '../catalog/addon'
-import { signedTargetsOf } from '../catalog/simulators'
 import { hasCatalogueUpdate, type InstalledRegistry, rootFolderOf } from './installations'
 
 /** What a Community scan found of one add-on; paths are relative to the Community folder. */
@@ -259,37 +258,50 @@ export const groupIntegrityState = (
   return { ...base, ...files, message: base.status === 'healthy' ? healthyText(files) : base.message }
 }
 
-/** An add-on's installation in the selected folder, and the condition of all that it has there. */
-export type InstalledAddon = { entry: NativeRegistryEntry; integrity: IntegrityState }
+/** An installation, and the condition of all that the add-on has in that folder. */
+export type Installation = { entry: NativeRegistryEntry; integrity: IntegrityState }
 
-/** MSFS 2024 has two Community folders, and the Hub picks the one that an add-on is signed for. */
-const goesToOtherFolder = ({ catalogEntry }: CatalogAddon, { simulatorId, logicalTarget }: SelectedTarget): boolean =>
-  simulatorId === 'msfs-2024' &&
-  catalogEntry !== undefined &&
-  !signedTargetsOf(catalogEntry.descriptor.compatibility).some((signed) => signed === logicalTarget)
+/** The installation that needs something, or else any; and every chosen simulator that has one. */
+export type InstalledAddon = Installation & { simulatorIds: readonly NativeRegistryEntry['simulatorId'][] }
 
-/** By add-on id, including the simulator's other folder. Nothing counts as installed while no folder is selected. */
-export const installedInFolder = (
+type FolderScan = { target: SelectedTarget; diskChecks: ReadonlyMap<string, DiskCheck> }
+
+const urgency = ({ integrity: { status } }: Installation): number => ['repair', 'update'].indexOf(status)
+
+/**
+ * By add-on id, in all Community folders of the chosen simulators; in those of the selected folder's simulator while none
+ * was chosen. Of several installations that need the same, the selected folder's comes first.
+ */
+export const installedInSimulators = (
   catalog: readonly CatalogAddon[],
   registry: InstalledRegistry,
-  target: SelectedTarget | null,
-  diskChecks?: ReadonlyMap<string, DiskCheck>,
+  chosen: readonly SelectedTarget[] | null,
+  selected: SelectedTarget | null,
+  scan?: FolderScan,
 ): ReadonlyMap<string, InstalledAddon> => {
   const installed = new Map<string, InstalledAddon>()
-  if (!target) return installed
-  const nearby = [...registry.values()].filter(
-    ({ targetToken, simulatorId }) => targetToken === target.targetToken || simulatorId === target.simulatorId,
+  const targets = chosen ?? (selected ? [selected] : [])
+  const nearby = [...registry.values()].filter((entry) =>
+    targets.some(
+      ({ targetToken, simulatorId }) => targetToken === entry.targetToken || simulatorId === entry.simulatorId,
+    ),
   )
-  const byAddon = groupBy(nearby, ({ addonId }) => addonId)
+  const isSelected = ({ targetToken }: NativeRegistryEntry) => targetToken === selected?.targetToken
+  const byAddon = groupBy(
+    nearby.sort((a, b) => Number(isSelected(b)) - Number(isSelected(a))),
+    ({ addonId }) => addonId,
+  )
   for (const addon of catalog) {
     const entries = byAddon.get(addon.id)
     if (!entries) continue
-    const byFolder = groupBy(entries, ({ targetToken }) => targetToken)
-    const here = byFolder.get(target.targetToken)
-    const records = here ?? (goesToOtherFolder(addon, target) && byFolder.get(entries[0].targetToken))
-    if (!records) continue
-    const integrity = groupIntegrityState(addon, records, here && diskChecks?.get(addon.id), target)
-    installed.set(addon.id, { entry: records[0], integrity })
+    const installations = [...groupBy(entries, ({ targetToken }) => targetToken)].map(([token, records]) => {
+      const isHere = ({ targetToken }: SelectedTarget) => targetToken === token
+      const diskCheck = scan && isHere(scan.target) ? scan.diskChecks.get(addon.id) : undefined
+      const target = targets.find(isHere) ?? (selected && isHere(selected) ? selected : undefined)
+      return { entry: records[0], integrity: groupIntegrityState(addon, records, diskCheck, target) }
+    })
+    const first = installations.reduce((best, other) => (urgency(other) > urgency(best) ? other : best))
+    installed.set(addon.id, { ...first, simulatorIds: [...new Set(entries.map(({ simulatorId }) => simulatorId))] })
   }
   return installed
 }

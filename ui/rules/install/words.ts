@@ -1,7 +1,7 @@
 // Names of types, simulators and states, as every view of an add-on writes them.
 import { translate } from '../../i18n/translate'
 import { type CatalogAddon, isHydratable } from '../catalog/addon'
-import type { InstalledAddon } from './install-state'
+import type { Installation } from './install-state'
 import { isPrivateCandidateRecord } from './installations'
 
 export const typeNames: Record<CatalogAddon['type'], { one: string; several: string }> = {
@@ -15,8 +15,8 @@ export const simulatorNames = { 'msfs-2020': 'MSFS 2020', 'msfs-2024': 'MSFS 202
 
 type Badge = { tone: 'ok' | 'warning' | 'error' | ''; text: string }
 
-/** The state of an add-on in the selected folder, in a word. */
-export const stateBadge = (addon: CatalogAddon, installed?: InstalledAddon): Badge => {
+/** The state of an add-on, in a word. */
+export const stateBadge = (addon: CatalogAddon, installed?: Installation): Badge => {
   if (!installed) {
     return addon.hub.installable || isHydratable(addon)
       ? { tone: '', text: translate('Disponible') }

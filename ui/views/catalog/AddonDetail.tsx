@@ -134,7 +134,11 @@ const DebugFacts = ({ addon, installed, plan }: Installed & { plan: InstallPlan 
 const useInstallPlan = (addon: CatalogAddon, entry: NativeRegistryEntry | undefined): InstallPlan => {
   const catalog = useHub((state) => state.catalogItems)
   const registry = useHub((state) => state.installedRegistry)
-  const communityTarget = useHub((state) => state.selectedTarget)
+  const communityTarget = useHub(({ selectedTarget, selectedTargets }) =>
+    !entry || selectedTarget?.simulatorId === entry.simulatorId
+      ? selectedTarget
+      : (selectedTargets?.find(({ simulatorId }) => simulatorId === entry.simulatorId) ?? selectedTarget),
+  )
   const queuedAddonIds = useHub((state) => state.installSelection)
   const installed = useMemo(() => {
     const entries = communityTarget ? installationsForTarget(registry, communityTarget.targetToken) : new Map()

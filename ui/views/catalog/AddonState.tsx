@@ -2,7 +2,7 @@ import { Check } from 'lucide-react'
 import type { NativeRegistryEntry, SimulatorId } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { type CatalogAddon, isHydratable } from '../../rules/catalog/addon'
-import type { InstalledAddon } from '../../rules/install/install-state'
+import type { Installation, InstalledAddon } from '../../rules/install/install-state'
 import { isSimulatorId } from '../../rules/install/targets'
 import { simulatorNames, stateBadge } from '../../rules/install/words'
 import { Icon } from '../../widgets/Icon'
@@ -38,13 +38,13 @@ export const InstalledSimulator = ({ record: { simulatorId } }: { record: Native
 
 type StateProps = { addon: CatalogAddon; installed?: InstalledAddon }
 
-/** The simulators that the add-on runs in; a check marks the one that has it. */
+/** The simulators that the add-on runs in; a check marks each that has it. */
 export const SimulatorBadges = ({ addon, installed, short }: StateProps & { short?: boolean }) =>
   addon.compatibility.map((id) => (
-    <SimulatorBadge key={id} id={id} installed={installed?.entry.simulatorId === id} short={short} />
+    <SimulatorBadge key={id} id={id} installed={installed?.simulatorIds.includes(id)} short={short} />
   ))
 
-export const CatalogCardBadge = ({ addon, installed }: StateProps) => {
+export const CatalogCardBadge = ({ addon, installed }: { addon: CatalogAddon; installed?: Installation }) => {
   const { tone, text } = stateBadge(addon, installed)
   return <span className={`state ${tone}`}>{text}</span>
 }
@@ -52,13 +52,13 @@ export const CatalogCardBadge = ({ addon, installed }: StateProps) => {
 /** Shown only when the add-on is installed, or cannot be. */
 export const InstallStateLine = ({ addon, installed }: StateProps) => {
   if (!installed && (addon.hub.installable || isHydratable(addon))) return null
-  const simulatorId = installed?.entry.simulatorId
+  const others = (installed?.simulatorIds ?? []).filter(isSimulatorId).filter((id) => !addon.compatibility.includes(id))
   return (
     <>
       <CatalogCardBadge addon={addon} installed={installed} />
-      {isSimulatorId(simulatorId) && !addon.compatibility.includes(simulatorId) && (
-        <SimulatorBadge id={simulatorId} installed />
-      )}
+      {others.map((id) => (
+        <SimulatorBadge key={id} id={id} installed />
+      ))}
     </>
   )
 }

@@ -9,7 +9,7 @@ import type { CatalogAddon } from '../../rules/catalog/addon'
 import { filterCatalog, prepareSearch } from '../../rules/catalog/filter'
 import type { InstalledAddon } from '../../rules/install/install-state'
 import { useHub } from '../../state/hub-state'
-import { installedInSelectedFolder } from '../../state/library'
+import { installedAddons } from '../../state/library'
 import { canViewPrivateChannel } from '../../state/review'
 import { savedAddonsOf } from '../../state/saved-addons'
 import { Button } from '../../widgets/Button'
@@ -112,7 +112,7 @@ const Workspace = () => {
   const selectedId = useHub((state) => state.selectedAddonId)
   // the field shows a key press at once; the list follows when there is time
   const filters = useDeferredValue(useHub((state) => state.catalogFilters))
-  const installed = useHub(installedInSelectedFolder)
+  const installed = useHub(installedAddons)
 
   useEffect(() => prepareSearch(addons), [addons])
   const savedIds = useHub((state) => (filters.savedOnly ? savedAddonsOf(state)?.ids : undefined))
