@@ -84,9 +84,13 @@ describe('a service that misbehaves', () => {
   after(() => hub.close())
 
   const index = '/api/catalog-index.json'
-  test('an unreachable service is reported, and the catalogue returns with it', async () => {
+  test('an unreachable service is reported and takes nothing away; a restart waits for its return', async () => {
     await switchOn(index, { bytes: 1000, cutAfter: 100 })
     await refresh()
+    await hub.see('Le catalogue est indisponible', '.strip')
+    await hub.see('39 add-ons')
+    await hub.reload()
+    await hub.click('nav button[aria-label^="Catalogue"]')
     await hub.see('Catalogue indisponible')
     await control('DELETE', '/switches')
     await hub.script(() => window.dispatchEvent(new Event('online')))
@@ -96,19 +100,20 @@ describe('a service that misbehaves', () => {
   for (const [trouble, text, answer] of [
     [
       'without a catalogue',
-      'Aucun add-on disponible',
+      'Aucun catalogue n’est disponible',
       { status: 503, body: { error: 'creator_catalog_not_committed', message: 'Later.' } },
     ],
-    ['with more than a catalogue may hold', 'Catalogue indisponible', { bytes: 17 * 1024 ** 2 }],
-    ['that leads elsewhere', 'Catalogue indisponible', { redirect: 'https://talvena.example.com/' }],
+    ['with more than a catalogue may hold', 'Mettez le Hub à jour.', { bytes: 17 * 1024 ** 2 }],
+    ['that leads elsewhere', 'Le catalogue est indisponible', { redirect: 'https://talvena.example.com/' }],
   ]) {
-    test(`an answer ${trouble} is reported, and a refresh brings the catalogue back`, async () => {
+    test(`an answer ${trouble} is reported, and the next refresh works`, async () => {
       await switchOn(index, answer)
       await refresh()
-      await hub.see(text)
+      await hub.see(text, '.strip')
+      await hub.see('39 add-ons')
       await control('DELETE', '/switches')
       await refresh()
-      await hub.see('39 add-ons')
+      await hub.until(() => !document.querySelector('.strip, .topbar .actions [aria-disabled]'))
     })
   }
 
