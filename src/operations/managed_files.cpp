@@ -69,10 +69,9 @@ Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path
                                             .other = "Symbolic links are not supported in managed package folders."}));
   std::vector<PackageFile> files;
   for (auto& on_disk : tree.files) {
-    const auto text = utf8_text(on_disk);
+    auto text = utf8_text(on_disk);
     auto path = normalize_managed_relative_path(text);
-    if (!path) return fail("Unsafe file in managed package folder: {}.", text);
-    files.push_back({*std::move(path), std::move(on_disk)});
+    files.push_back({path ? *std::move(path) : std::move(text), std::move(on_disk)});
   }
   std::ranges::sort(files, {}, &PackageFile::path);
   return files;
@@ -83,11 +82,15 @@ Result<std::vector<PackageFile>> inventory_managed_folder_except(const fs::path&
   std::unordered_map<std::string, std::string_view> names;
   for (const auto& path : excluded) names.emplace(to_lower(path), path);
   TRY(const auto files, inventory_managed_package_folder(package_folder));
+  // Asked of the listing, since the disk itself may ignore letter case.
+  const auto is_listed = [&](std::string_view name) {
+    const auto same_path = std::ranges::equal_range(files, name, {}, &PackageFile::path);
+    return std::ranges::find(same_path, name, &PackageFile::on_disk) != same_path.end();
+  };
   std::vector<PackageFile> others;
   std::ranges::copy_if(files, std::back_inserter(others), [&](const PackageFile& file) {
     const auto found = names.find(to_lower(file.path));
-    return found == names.end() ||
-           (file.path != found->second && std::ranges::binary_search(files, found->second, {}, &PackageFile::path));
+    return found == names.end() || (file.on_disk != found->second && is_listed(found->second));
   });
   return others;
 }

@@ -16,13 +16,14 @@ namespace hub {
 inline constexpr std::string_view install_manifest_name = "talvena-install.json";
 
 struct PackageFile {
-  std::string path;     // as manifests name it: NFC, with "/"
+  std::string path;     // as manifests name it: NFC, with "/"; a name that only Linux allows as it is
   std::string on_disk;  // as spelled on disk, which may be NFD
 };
 
 /// By path.
 Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path& package_folder);
-/// Without some paths, letter case ignored; but of two files that differ in it alone only the named one is left out.
+/// Without some paths, whatever their letter case and Unicode form; but of two files that differ in these alone only the
+/// named one is left out.
 Result<std::vector<PackageFile>> inventory_managed_folder_except(const fs::path& package_folder,
                                                                  std::span<const std::string> excluded);
 

@@ -23,27 +23,24 @@ TEST(ManagedFiles, AnInventoryNamesFilesAloneInTheOrderOfBytes) {
   for (const char* const name : {"b.txt", "A/c.txt", "a.txt", "A.txt"}) put_file(data / name);
   fs::create_directories(data / "empty/folders");
   EXPECT_THAT(paths(data.path()), ElementsAre("A.txt", "A/c.txt", "a.txt", "b.txt"));
-  put_file(data / "back\\slash");
-  EXPECT_EQ(outcome(inventory_managed_package_folder(data.path())),
-            "Unsafe file in managed package folder: back\\slash.");
-  fs::remove(data / "back\\slash");
   fs::create_directory_symlink("/", data / "root");
   EXPECT_EQ(outcome(inventory_managed_package_folder(data.path())),
             "Symbolic links are not supported in managed package folders.");
 }
 
-// Some systems store names in NFD.
+// Some systems store names in NFD, and Linux allows what Windows does not.
 TEST(ManagedFiles, UserFilesKeepTheirNamesByteForByte) {
   const TemporaryFolder data(memory_folder());
   const std::string decomposed = "notes/e\u0301te\u0301.txt";
   put_file(data / "old" / decomposed, "mine");
+  put_file(data / "old/what?/back\\slash:", "mine");
   put_file(data / "old/Textures/A.DDS", "old");
   put_file(data / "new/textures/a.dds", "new");
   ASSERT_EQ(
       outcome(preserve_unmanaged_user_files(data / "old", data / "new", std::vector<std::string>{"textures/a.dds"})),
       "");
   EXPECT_EQ(read_file(data / "new" / decomposed, 10).value(), "mine");
-  EXPECT_THAT(paths(data / "new"), ElementsAre("notes/\u00e9t\u00e9.txt", "textures/a.dds"));
+  EXPECT_THAT(paths(data / "new"), ElementsAre("notes/\u00e9t\u00e9.txt", "textures/a.dds", "what?/back\\slash:"));
 }
 
 TEST(ManagedFiles, UserFilesJoinTheFoldersOfTheNewVersionInAnyLetterCase) {
@@ -66,13 +63,16 @@ TEST(ManagedFiles, AUserFileNeverMeetsANewOneOfItsName) {
 }
 
 // As when somebody unpacks an archive of other spelling over the package.
-TEST(ManagedFiles, AFileBesideAManagedOneOfOtherLetterCaseIsTheUsers) {
-  const TemporaryFolder data(memory_folder());
-  put_file(data / "P/textures/a.dds", "managed");
-  put_file(data / "P/TEXTURES/A.DDS", "mine");
-  const auto files = inventory_managed_folder_except(data / "P", std::vector<std::string>{"textures/a.dds"}).value();
-  ASSERT_EQ(files.size(), 1u);
-  EXPECT_EQ(files[0].path, "TEXTURES/A.DDS");
+TEST(ManagedFiles, AFileBesideAManagedOneOfOtherSpellingIsTheUsers) {
+  for (const auto& [managed, mine] :
+       {std::pair{"textures/a.dds", "TEXTURES/A.DDS"}, {"\u00e9t\u00e9.txt", "e\u0301te\u0301.txt"}}) {
+    const TemporaryFolder data(memory_folder());
+    put_file(data / "P" / managed, "managed");
+    put_file(data / "P" / mine, "mine");
+    const auto files = inventory_managed_folder_except(data / "P", std::vector<std::string>{managed}).value();
+    ASSERT_EQ(files.size(), 1u);
+    EXPECT_EQ(files[0].on_disk, mine);
+  }
 }
 
 TEST(ManagedFiles, AHalfMovedPackageComesBack) {
