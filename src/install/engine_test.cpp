@@ -1,5 +1,7 @@
 // The pipelines with a handed-in authorisation, which needs no network.
 
+#include <sys/stat.h>
+
 #include <gmock/gmock.h>
 
 #include <atomic>
@@ -162,6 +164,24 @@ TEST_F(Engine, KeepsWhatTheUserChangesWhileAnUpdateIsPrepared) {
     std::erase_if(found, [](const auto& file) { return file.first.ends_with(".json"); });
     EXPECT_EQ(found, (Files{{"a.txt", "2"}, {"added.txt", "after"}, {"edited.txt", "after"}, {"new.txt", "2"}}));
   }
+}
+
+// The library may be shared: another account's simulator reads it too.
+TEST_F(Engine, InstallsWithTheUsualModesAndKeepsThoseOfTheUsersFolders) {
+  const auto mode = [](const fs::path& path) { return static_cast<int>(fs::status(path).permissions()); };
+  const auto usual = umask(022);
+  for (const auto& [old_version, new_version, name] :
+       {std::tuple(single_1, single_2, single), {bundle_1, bundle_2, "A"}}) {
+    const auto folder = community / name;
+    ASSERT_EQ(install(old_version), "");
+    simulator.write(fs::path(name) / "own/mine.txt", "mine");
+    fs::permissions(folder / "own", fs::perms::owner_all);
+    ASSERT_EQ(install(new_version), "");
+    EXPECT_EQ(mode(folder), 0755);
+    for (const auto* const file : {"a.txt", "talvena-install.json"}) EXPECT_EQ(mode(folder / file), 0644) << file;
+    EXPECT_EQ(mode(folder / "own"), 0700);
+  }
+  umask(usual);
 }
 
 TEST_F(Engine, ARefusedInstallChangesNothing) {

@@ -24,12 +24,20 @@ class ParentFolders {
     auto parent = source.parent_path();
     if (parent == ready_) return {};
     TRY(resolve_community_subdirectory(from_, parent));
-    TRY(create_managed_directory(to_, destination.parent_path()));
+    TRY(create_missing(parent, destination.parent_path()));
+    TRY(resolve_community_subdirectory(to_, destination.parent_path()));
     ready_ = std::move(parent);
     return {};
   }
 
  private:
+  /// Both lie equally deep in their packages.
+  Result<void> create_missing(const fs::path& original, const fs::path& folder) const {
+    if (folder == to_ || is_present(folder)) return {};
+    TRY(create_missing(original.parent_path(), folder.parent_path()));
+    return create_folder_like(original, folder).or_say("Unable to create managed directory: ");
+  }
+
   const fs::path &from_, &to_;
   fs::path ready_;
 };

@@ -32,7 +32,13 @@ Result<Descriptor> file_calls::open_below(int folder, const std::string& path, i
 
 namespace {
 
-constexpr mode_t own_folder = 0700, own_file = 0600;
+/// Of new files and folders. What lies in a held folder is not the Hub's alone: other accounts may read it, as the
+/// process's umask says.
+struct Modes {
+  explicit Modes(bool is_shared) : folder(is_shared ? 0777 : 0700), file(is_shared ? 0666 : 0600) {}
+  explicit Modes(const Location& at) : Modes(at.start != nullptr) {}
+  mode_t folder, file;
+};
 
 ChangeHook* change_hook = nullptr;
 
@@ -80,7 +86,7 @@ struct TreeContent {
 
 /// For a folder about to be deleted, whatever its mode. fchmod() refuses the O_PATH descriptor, which is the only kind
 /// that a folder without read permission gives.
-void unlock_folder(int folder) { chmod(descriptor_path(folder).c_str(), own_folder); }
+void unlock_folder(int folder) { chmod(descriptor_path(folder).c_str(), S_IRWXU); }
 
 Result<TreeContent> list_tree(int root) {
   TreeContent tree;
@@ -207,7 +213,7 @@ Result<FileWriter> FileWriter::open(const fs::path& file, Opening how) {
   // Some network file systems grant a shared lock only on a descriptor that is open for reading.
   const int access = how == Opening::keep ? O_RDWR : O_WRONLY;
   const int flags = access | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | special;
-  TRY(const int number, uninterrupted([&] { return openat(at.folder(), at.name(), flags, own_file); }));
+  TRY(const int number, uninterrupted([&] { return openat(at.folder(), at.name(), flags, Modes(at).file); }));
   FileWriter writer{Descriptor(number)};
   if (how != Opening::create_new) TRY(require_regular(number));
   return writer;
@@ -255,7 +261,8 @@ Result<EntryStatus> FileWriter::status() const { return status_of(descriptor_); 
 
 Result<OpenFolder> OpenFolder::open(const fs::path& folder) {
   TRY(auto opened, open_folder(folder, O_PATH | O_NOFOLLOW));
-  return OpenFolder(folder, std::move(opened));
+  TRY(const auto at, locate(folder));
+  return OpenFolder(folder, std::move(opened), /*is_shared=*/at.start != nullptr);
 }
 
 fs::path FileReader::path() const { return descriptor_path(descriptor_); }
@@ -264,22 +271,32 @@ fs::path OpenFolder::path() const { return descriptor_path(descriptor_); }
 Result<void> OpenFolder::create_folder(const std::string& path) const {
   TRY(system_path(path));
   TRY(announce("create folder", name_ / path));
+  const auto mode = Modes(is_shared_).folder;
   const auto slash = path.rfind('/');
-  if (slash == path.npos) return checked(mkdirat(descriptor_, path.c_str(), own_folder));
+  if (slash == path.npos) return checked(mkdirat(descriptor_, path.c_str(), mode));
   TRY(const auto parent, open_below(descriptor_, path.substr(0, slash), O_PATH | O_DIRECTORY));
-  return checked(mkdirat(parent, path.c_str() + slash + 1, own_folder));
+  return checked(mkdirat(parent, path.c_str() + slash + 1, mode));
 }
 
 Result<FileWriter> OpenFolder::create_file(const std::string& path) const {
   TRY(announce("create", name_ / path));
-  TRY(auto file, open_below(descriptor_, path, O_WRONLY | O_CREAT | O_EXCL, own_file));
+  TRY(auto file, open_below(descriptor_, path, O_WRONLY | O_CREAT | O_EXCL, Modes(is_shared_).file));
   return FileWriter(std::move(file));
 }
 
 Result<void> create_folder(const fs::path& folder) {
   TRY(const auto at, locate_without_links(folder));
   TRY(announce("create folder", folder));
-  return checked(mkdirat(at.folder(), at.name(), own_folder));
+  return checked(mkdirat(at.folder(), at.name(), Modes(at).folder));
+}
+
+Result<void> create_folder_like(const fs::path& original, const fs::path& folder) {
+  TRY(const auto found, open_folder(original, O_PATH | O_NOFOLLOW));
+  TRY(const auto status, descriptor_status(found));
+  TRY(create_folder(folder));
+  TRY(const auto created, open_folder(folder, O_RDONLY | O_NOFOLLOW));
+  fchmod(created, (status.st_mode & 07777) | S_IRWXU);  // best effort, as for copied files
+  return {};
 }
 
 Result<void> create_folders(const fs::path& folder) {

@@ -158,12 +158,19 @@ class OpenFolder {
   fs::path path() const;
 
  private:
-  OpenFolder(fs::path name, Descriptor descriptor) : name_(std::move(name)), descriptor_(std::move(descriptor)) {}
+  OpenFolder(fs::path name, Descriptor descriptor, bool is_shared)
+      : name_(std::move(name)), descriptor_(std::move(descriptor)), is_shared_(is_shared) {}
   fs::path name_;
   Descriptor descriptor_;
+  bool is_shared_;  // lies in a held folder
 };
 
+// New files and folders are private to the user, but for those in a held folder (held_folder.hpp), which get the usual
+// modes.
+
 Result<void> create_folder(const fs::path& folder);
+/// With the mode of the original, writable for its owner.
+Result<void> create_folder_like(const fs::path& original, const fs::path& folder);
 /// Like `mkdir -p`.
 Result<void> create_folders(const fs::path& folder);
 
