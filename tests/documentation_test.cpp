@@ -38,7 +38,7 @@ class Documentation : public testing::Test {
     return ensure_creator_documentation(archive, binding, "Addon", "1.0", archive_sha256);
   }
 
-  void register_installation(std::string addon_id) {
+  void register_installation(std::string addon_id, const fs::path& community, std::string token) {
     NativeRegistryEntry entry;
     entry.installation_id = installation_id;
     entry.addon_id = "slug";
@@ -46,8 +46,10 @@ class Documentation : public testing::Test {
     entry.version = "1.0";
     entry.package_name = "package";
     entry.source_checksum = "sha256-" + checksum;
-    ASSERT_TRUE(replace_registry_records(home.path(), {entry}));
+    entry.target_token = std::move(token);
+    ASSERT_TRUE(replace_registry_records(community, {entry}));
   }
+  void register_installation(std::string addon_id) { register_installation(std::move(addon_id), home.path(), "token"); }
 
   static std::string outcome(const Result<void>& done) { return done ? "" : done.error().message; }
 
@@ -85,9 +87,17 @@ TEST_F(Documentation, IsInstalledListedOpenedAndShown) {
   EXPECT_EQ(call("reveal_addon_documentation"), R"({"ok":null})");
   EXPECT_EQ(desktop.opened(2), (folder / "docs/manual.pdf\n").string() + folder.string() + "\n");
 
-  const auto open = [&](std::string_view id) { return outcome(open_addon_documentation(installation_id, id)); };
+  const auto open = [&](std::string_view id) { return outcome(open_addon_documentation({installation_id, {}}, id)); };
   EXPECT_EQ(open("a/b"), "Invalid documentation identity.");
   EXPECT_EQ(open("Manual"), "Documentation entry is unavailable.");
+  const auto list_copy = [&](std::string_view token) {
+    return call("list_addon_documentation", fmt::format(R"(, "targetToken": "{}")", token));
+  };
+  register_installation("Other", home / "elsewhere", "copy");  // copied by hand, with its id
+  EXPECT_EQ(call("list_addon_documentation"), R"({"error":"Installation identity is ambiguous."})");
+  EXPECT_EQ(list_copy("copy"), R"({"ok":null})");
+  EXPECT_THAT(list_copy("token"), StartsWith(R"({"ok":{"addonId":"Addon")"));
+  ASSERT_TRUE(replace_registry_records(home / "elsewhere", {}, {"package"}));
   const auto change = [&](std::string_view content) {
     auto writer = FileWriter::open(folder / "readme.txt", Opening::replace).value();
     ASSERT_TRUE(writer.write(content));
@@ -96,6 +106,14 @@ TEST_F(Documentation, IsInstalledListedOpenedAndShown) {
   EXPECT_EQ(open("readme"), "Creator documentation file is unavailable or modified.");
   change("Reid me");
   EXPECT_EQ(open("readme"), "Creator documentation file has been modified.");
+  fs::remove(folder / "docs/manual.pdf");
+  EXPECT_EQ(outcome(install()), "");
+  EXPECT_EQ(read_file(folder / "docs/manual.pdf", 99).value_or(""), "%PDF-1.7");
+  EXPECT_EQ(read_file(folder / "readme.txt", 99).value_or(""), "Reid me");
+  fs::remove_all(folder);
+  fs::create_directory(folder);
+  EXPECT_EQ(outcome(install()), "");
+  EXPECT_EQ(open("readme"), "");
   fs::remove_all(folder);
   EXPECT_EQ(call("list_addon_documentation"), R"({"ok":null})");
   EXPECT_EQ(open("readme"), "This installation has no Creator documentation.");

@@ -135,14 +135,23 @@ bool is_gone(const NativeRegistryEntry& entry) {
   return (hold || !is_locked_elsewhere(hold.error())) && !is_in_place(entry);
 }
 
+/// Installations that the user has copied to another Community folder, where they keep their id.
+std::unordered_set<std::string> find_copied(const std::vector<NativeRegistryEntry>& entries) {
+  std::unordered_set<std::string> ids, copied;
+  for (const auto& entry : entries)
+    if (!ids.insert(entry.installation_id).second) copied.insert(entry.installation_id);
+  return copied;
+}
+
 /// Records whose folder is out of reach stay, since the add-ons' manuals depend on them, unless the user has moved the
-/// add-on meanwhile.
-bool drop_stale_entries(std::vector<NativeRegistryEntry>& entries, const std::set<fs::path>& unfinished) {
+/// add-on meanwhile. One that was `copied` before has not moved.
+bool drop_stale_entries(std::vector<NativeRegistryEntry>& entries, const std::set<fs::path>& unfinished,
+                        const std::unordered_set<std::string>& copied) {
   const auto missing = std::ranges::stable_partition(entries, is_in_place);
   std::unordered_set<std::string> found;
   for (auto entry = entries.begin(); entry != missing.begin(); ++entry) found.insert(entry->installation_id);
   const auto stale = std::ranges::remove_if(missing, [&](const NativeRegistryEntry& entry) {
-    return found.contains(entry.installation_id) ||
+    return (found.contains(entry.installation_id) && !copied.contains(entry.installation_id)) ||
            (!unfinished.contains(entry.target_path) && !is_absent(entry.target_path) && is_gone(entry));
   });
   const bool changed = !stale.empty();
@@ -228,11 +237,12 @@ Result<std::vector<NativeRegistryEntry>> get_installed_addons() {
 
 bool reconcile_installed_addons(std::vector<NativeRegistryEntry>& entries, const std::vector<CommunityTarget>& targets,
                                 const std::set<fs::path>& unfinished) {
+  const auto copied = find_copied(entries);
   bool changed = false;
   std::unordered_set<std::string> visited;
   for (const auto& target : targets)
     if (target.exists && visited.insert(target.path).second) changed |= reconcile_folder(entries, target, targets);
-  changed |= drop_stale_entries(entries, unfinished);
+  changed |= drop_stale_entries(entries, unfinished, copied);
   return changed;
 }
 

@@ -66,6 +66,13 @@ TEST_F(InstalledAddons, KeepTheirRecordsWhileTheirDiskIsAbsent) {
   fs::rename(disk, moved);
   EXPECT_EQ(listed(), "demo 1.0 unknown, ");
   EXPECT_EQ(recorded(), 1u) << "of the folder that it has moved to";
+  simulator_.install("demo", {"a"}, R"("installationId":"00000000-0000-4000-8000-000000000001")");
+  EXPECT_EQ(listed(), "demo 1.0 unknown, demo 1.0 unknown, ") << "copied by hand";
+  fs::rename(community_, disk);
+  EXPECT_EQ(listed(), "demo 1.0 unknown, ");
+  EXPECT_EQ(recorded(), 2u);
+  fs::rename(disk, community_);
+  fs::remove_all(community_ / "demo");
   fs::rename(moved / "demo", simulator_.home / "demo");
   simulator_.write("other/a", "");
   fs::create_directory(moved / "other");

@@ -7,15 +7,15 @@ namespace hub {
 namespace {
 
 auto list_documents(const DocumentationInstallationRequest& request) {
-  return list_addon_documentation(request.installation_id);
+  return list_addon_documentation({request.installation_id, request.target_token});
 }
 
 Result<void> open_document(const DocumentationFileRequest& request) {
-  return open_addon_documentation(request.installation_id, request.document_id);
+  return open_addon_documentation({request.installation_id, request.target_token}, request.document_id);
 }
 
 Result<void> reveal_documents(const DocumentationInstallationRequest& request) {
-  return reveal_addon_documentation(request.installation_id);
+  return reveal_addon_documentation({request.installation_id, request.target_token});
 }
 
 }  // namespace

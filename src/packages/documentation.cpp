@@ -25,11 +25,13 @@ bool is_documentation_of(const NativeRegistryEntry& entry, std::string_view addo
 
 // ---- for one installation ------------------------------------------------------------------------------------------
 
-Result<NativeRegistryEntry> find_installation(std::string_view installation_id) {
-  const auto id = parse_uuid(trim_white_space(installation_id));
+Result<NativeRegistryEntry> find_installation(const InstallationReference& wanted) {
+  const auto id = parse_uuid(trim_white_space(wanted.installation_id));
   if (!id) return fail("Invalid installation identity.");
   TRY(auto found, list_registry_entries_without_files());
-  std::erase_if(found, [key = format_uuid(*id)](const auto& entry) { return entry.installation_id != key; });
+  std::erase_if(found, [&, key = format_uuid(*id)](const auto& entry) {
+    return entry.installation_id != key || (wanted.target_token && entry.target_token != wanted.target_token);
+  });
   if (found.empty()) return fail("Installation is no longer registered.");
   if (found.size() > 1) return fail("Installation identity is ambiguous.");
   return std::move(found.front());
@@ -41,8 +43,8 @@ struct InstalledDocumentation {
 };
 
 /// Nothing when there is no folder; refuses one that is not this installation's.
-Result<std::optional<InstalledDocumentation>> inspect_addon_documentation(std::string_view installation_id) {
-  TRY(const auto entry, find_installation(installation_id));
+Result<std::optional<InstalledDocumentation>> inspect_addon_documentation(const InstallationReference& wanted) {
+  TRY(const auto entry, find_installation(wanted));
   TRY(auto folder, addon_documentation_folder(entry.creator_addon_id.value_or(entry.addon_id), entry.version));
   auto found = inspect(folder);
   if (!found && is_not_found(found.error())) return std::nullopt;
@@ -137,16 +139,16 @@ Result<void> remove_if_unchanged(const fs::path& root, const DocumentationFolder
 
 }  // namespace
 
-Result<std::optional<DocumentationListing>> list_addon_documentation(std::string_view installation_id) {
-  TRY(auto found, inspect_addon_documentation(installation_id));
+Result<std::optional<DocumentationListing>> list_addon_documentation(const InstallationReference& installation) {
+  TRY(auto found, inspect_addon_documentation(installation));
   if (!found) return std::nullopt;
   auto& manifest = found->manifest;
   return DocumentationListing{std::move(manifest.addon_id), std::move(manifest.version), std::move(manifest.files)};
 }
 
-Result<void> open_addon_documentation(std::string_view installation_id, std::string_view document_id) {
+Result<void> open_addon_documentation(const InstallationReference& installation, std::string_view document_id) {
   if (!is_documentation_id(document_id)) return fail("Invalid documentation identity.");
-  TRY(const auto found, inspect_addon_documentation(installation_id));
+  TRY(const auto found, inspect_addon_documentation(installation));
   if (!found) return fail("{}", no_documentation);
   const auto& files = found->manifest.files;
   const auto listed = std::ranges::find(files, document_id, &InstalledDocumentationFile::id);
@@ -157,8 +159,8 @@ Result<void> open_addon_documentation(std::string_view installation_id, std::str
   return open_in_explorer(file, "file");
 }
 
-Result<void> reveal_addon_documentation(std::string_view installation_id) {
-  TRY(const auto found, inspect_addon_documentation(installation_id));
+Result<void> reveal_addon_documentation(const InstallationReference& installation) {
+  TRY(const auto found, inspect_addon_documentation(installation));
   if (!found) return fail("{}", no_documentation);
   TRY(protect_documentation_files(found->folder, found->manifest.files));
   return open_in_explorer(found->folder);

@@ -92,13 +92,17 @@ Result<void> write_manifest(const DocumentationInstall& install) {
   return target.close().or_say("Unable to flush Creator documentation manifest: ");
 }
 
-Result<void> accept_installed(const fs::path& root, const fs::path& folder,
+/// False when the user has deleted some or all of it.
+Result<bool> accept_installed(const fs::path& root, const fs::path& folder,
                               const InstalledDocumentationManifest& expected) {
   TRY(resolve_community_subdirectory(root, folder));
+  if (!is_present(folder / documentation_manifest_name)) return false;
   TRY(const auto found, read_installed_documentation_manifest(folder));
   if (serialize_installed_documentation_manifest(found) != serialize_installed_documentation_manifest(expected))
     return fail("Creator documentation for this add-on version already exists with a different signed identity.");
-  return protect_documentation_files(folder, found.files);
+  TRY(protect_documentation_files(folder, found.files));
+  return std::ranges::all_of(found.files,
+                             [&](const auto& file) { return is_present(join_relative_slash_path(folder, file.path)); });
 }
 
 Result<fs::path> create_transaction_folder(const fs::path& root, std::string_view addon_id) {
@@ -112,6 +116,21 @@ Result<fs::path> create_transaction_folder(const fs::path& root, std::string_vie
   return folder;
 }
 
+/// Puts back what the user has deleted, the manifest last. Everything else stays as it is.
+Result<void> fill_folder(const DocumentationInstall& install) {
+  std::vector<std::string> paths;
+  for (const auto& file : install.files) paths.push_back(file.path);
+  paths.emplace_back(documentation_manifest_name);
+  for (const auto& path : paths) {
+    const auto place = join_relative_slash_path(install.folder, path);
+    if (is_present(place)) continue;
+    TRY(create_managed_directory(install.folder, place.parent_path()));
+    TRY(move_no_replace(join_relative_slash_path(install.transaction_folder, path), place)
+            .or_say("Unable to publish Creator documentation: "));
+  }
+  return {};
+}
+
 Result<void> install_creator_documentation(const DocumentationInstall& install) {
   ZipReader reader(install.archive);
   for (const auto& file : install.files) TRY(copy_document(install, file, reader));
@@ -119,6 +138,7 @@ Result<void> install_creator_documentation(const DocumentationInstall& install) 
   const auto addon_folder = install.folder.parent_path();
   TRY(create_folders(addon_folder).or_say("Unable to create add-on documentation folder: "));
   TRY(resolve_community_subdirectory(install.root, addon_folder));
+  if (is_present(install.folder)) return fill_folder(install);
   return move_no_replace(install.transaction_folder, install.folder)
       .or_say("Unable to publish Creator documentation: ");
 }
@@ -135,8 +155,10 @@ Result<void> ensure_creator_documentation(const ZipArchive& archive, const Canon
   TRY(const auto lock, acquire_operation_lock(state, fmt::format("documentation-{}-{}", addon_id, version)));
   const auto manifest = build_installed_documentation_manifest(addon_id, version, archive_sha256, files);
   TRY(const bool installed, path_exists(folder).or_say("Unable to inspect Creator documentation folder: "));
-  if (installed) return accept_installed(root, folder, manifest);
-
+  if (installed) {
+    TRY(const bool complete, accept_installed(root, folder, manifest));
+    if (complete) return {};
+  }
   TRY(const auto transaction, create_transaction_folder(root, addon_id));
   auto done = install_creator_documentation({archive, files, manifest, transaction, root, folder});
   ignore(remove_tree(transaction), "the next start removes it");

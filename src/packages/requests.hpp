@@ -7,15 +7,17 @@ namespace hub {
 
 struct DocumentationInstallationRequest {
   std::string installation_id;
+  std::optional<std::string> target_token;
   static constexpr RecordRules rules = closed_request_rules;
 };
-BOOST_DESCRIBE_STRUCT(DocumentationInstallationRequest, (), (installation_id))
+BOOST_DESCRIBE_STRUCT(DocumentationInstallationRequest, (), (installation_id, target_token))
 
 struct DocumentationFileRequest {
   std::string installation_id;
   std::string document_id;
+  std::optional<std::string> target_token;
   static constexpr RecordRules rules = closed_request_rules;
 };
-BOOST_DESCRIBE_STRUCT(DocumentationFileRequest, (), (installation_id, document_id))
+BOOST_DESCRIBE_STRUCT(DocumentationFileRequest, (), (installation_id, document_id, target_token))
 
 }  // namespace hub

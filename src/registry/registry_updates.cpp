@@ -47,8 +47,8 @@ bool replace_records(std::vector<NativeRegistryEntry>& entries, std::vector<Nati
     names.insert(to_lower(record.package_name));
   }
   const auto old = std::ranges::stable_partition(entries, [&, key = target_key(community)](const auto& entry) {
-    return !ids.contains(entry.installation_id) &&
-           !(is_on_target(entry, key) && names.contains(to_lower(entry.package_name)));
+    return !is_on_target(entry, key) ||
+           !(ids.contains(entry.installation_id) || names.contains(to_lower(entry.package_name)));
   });
   if (std::ranges::equal(old, records)) return false;
   entries.erase(old.begin(), old.end());

@@ -16,8 +16,8 @@ Result<void> change_native_registry(const std::function<Result<bool>(NativeRegis
 /// Every record, with `managed_files` and `managed_file_inventory` left empty.
 Result<std::vector<NativeRegistryEntry>> list_registry_entries_without_files();
 
-/// Puts these records in place of what they supersede: the same installations anywhere, and in this folder their own
-/// packages and `also_removed`. Writes only a change.
+/// Puts these records in place of what they supersede in this folder: the same installations, their packages and
+/// `also_removed`. Writes only a change.
 Result<void> replace_registry_records(const fs::path& community, std::vector<NativeRegistryEntry> records,
                                       const std::vector<std::string>& also_removed = {});
 

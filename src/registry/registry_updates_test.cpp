@@ -42,21 +42,21 @@ class RegistryUpdates : public testing::Test {
 TEST_F(RegistryUpdates, ReplaceWhatTheRecordsSupersede) {
   const auto elsewhere = folder_ / "elsewhere";
   const auto replace = [&](const fs::path& community, std::vector<NativeRegistryEntry> added,
-                           const std::vector<std::string>& removed = {}) {
-    EXPECT_TRUE(replace_registry_records(community, std::move(added), removed));
+                           const std::vector<std::string>& rekept = {}) {
+    EXPECT_TRUE(replace_registry_records(community, std::move(added), rekept));
     return records();
   };
-  ASSERT_EQ(replace(elsewhere, {installation("1", "demo"), installation("2", "moved")}),
-            "1 demo@elsewhere, 2 moved@elsewhere, ");
+  ASSERT_EQ(replace(elsewhere, {installation("1", "demo"), installation("2", "kept")}),
+            "1 demo@elsewhere, 2 kept@elsewhere, ");
   ASSERT_EQ(replace(community_, {installation("3", "demo"), installation("4", "Ähre"), installation("5", "old")}),
-            "3 demo@Community, 5 old@Community, 4 Ähre@Community, 1 demo@elsewhere, 2 moved@elsewhere, ");
-  EXPECT_EQ(replace(community_, {installation("6", "DEMO"), installation("2", "moved"), installation("7", "äHRE")},
+            "3 demo@Community, 5 old@Community, 4 Ähre@Community, 1 demo@elsewhere, 2 kept@elsewhere, ");
+  EXPECT_EQ(replace(community_, {installation("6", "DEMO"), installation("2", "kept"), installation("7", "äHRE")},
                     {"OLD", "absent"}),
-            "6 DEMO@Community, 2 moved@Community, 7 äHRE@Community, 1 demo@elsewhere, ");
-  EXPECT_EQ(replace(community_, {}, {"demo", "ÄHRE"}), "2 moved@Community, 1 demo@elsewhere, ");
+            "6 DEMO@Community, 2 kept@Community, 7 äHRE@Community, 1 demo@elsewhere, 2 kept@elsewhere, ");
+  EXPECT_EQ(replace(community_, {}, {"demo", "ÄHRE"}), "2 kept@Community, 1 demo@elsewhere, 2 kept@elsewhere, ");
 
   const auto before = inspect(folder_ / "Registry" / "installed.json")->modified;
-  replace(community_, {installation("2", "moved")}, {"absent"});
+  replace(community_, {installation("2", "kept")}, {"absent"});
   EXPECT_EQ(inspect(folder_ / "Registry" / "installed.json")->modified, before);
 }
 

@@ -21,6 +21,7 @@ const addon = (formatVersion = 'tvpkg-1'): BridgeAddon => ({
   checksum: `sha256-${sha256}`,
   package: { formatVersion, rootFolder: 'folder', catalogTrustId: sha256, sha256, downloadUrl: `${webOrigin}/a.zip` },
 })
+const installation = { installationId: id, targetToken: 't' }
 const pairing = { deviceCode: 'code', verificationUri: `${webOrigin}/pair` } as PairingAuthorization
 const candidate = {
   candidateId: id,
@@ -44,9 +45,9 @@ const calls: { [Name in Exclude<keyof typeof functions, Helper>]: Parameters<(ty
   quarantineCommunityFolder: [[target, 'folder']],
   fetchCatalogIndex: [[`${webOrigin}/index.json`]],
   fetchPublication: [[sha256, id]],
-  listDocumentation: [[id]],
-  openDocumentation: [[id, id]],
-  revealDocumentation: [[id]],
+  listDocumentation: [[installation]],
+  openDocumentation: [[installation, id]],
+  revealDocumentation: [[installation]],
   getDownloadCacheStatus: [[]],
   clearDownloadCache: [[]],
   getInstallerCacheStatus: [[]],

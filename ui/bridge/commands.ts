@@ -146,18 +146,27 @@ export const fetchPublication = async (
 
 const documentationNeedsHub = () => translate('La documentation locale est disponible dans Talvena Hub desktop.')
 
-/** As answered: the documentation panel checks the listing before it shows it. */
-export const listDocumentation = async (installationId: string): Promise<DocumentationListing | null> =>
-  isNativeRuntime() ? request('list_addon_documentation', { installationId }) : null
+/** A package folder that the user has copied keeps its id: the target tells the two apart. */
+type Installation = Pick<NativeRegistryEntry, 'installationId' | 'targetToken'>
 
-export const openDocumentation = async (installationId: string, documentId: string): Promise<void> => {
+/** As answered: the documentation panel checks the listing before it shows it. */
+export const listDocumentation = async ({
+  installationId,
+  targetToken,
+}: Installation): Promise<DocumentationListing | null> =>
+  isNativeRuntime() ? request('list_addon_documentation', { installationId, targetToken }) : null
+
+export const openDocumentation = async (
+  { installationId, targetToken }: Installation,
+  documentId: string,
+): Promise<void> => {
   requireNative(documentationNeedsHub())
-  await request('open_addon_documentation', { installationId, documentId })
+  await request('open_addon_documentation', { installationId, documentId, targetToken })
 }
 
-export const revealDocumentation = async (installationId: string): Promise<void> => {
+export const revealDocumentation = async ({ installationId, targetToken }: Installation): Promise<void> => {
   requireNative(documentationNeedsHub())
-  await request('reveal_addon_documentation', { installationId })
+  await request('reveal_addon_documentation', { installationId, targetToken })
 }
 
 // ---- downloads and caches ---------------------------------------------------------------------------------------

@@ -23,7 +23,7 @@ type Documentation = {
 }
 
 /** Listing, opening and revealing share one generation: only the latest request updates the state. */
-const useDocumentation = (installationId: string) => {
+const useDocumentation = (record: NativeRegistryEntry) => {
   const [state, setState] = useState<Documentation>({})
   const requests = useRef(new Generation()).current
 
@@ -39,25 +39,25 @@ const useDocumentation = (installationId: string) => {
     )
   }
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another installation loads the listing again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another installation gets a panel of its own
   useEffect(() => {
     run(undefined, 'Documentation indisponible.', async () => ({
-      listing: validateDocumentationListing(await listDocumentation(installationId)),
+      listing: validateDocumentationListing(await listDocumentation(record)),
     }))
     return () => {
       requests.next()
     }
-  }, [installationId])
+  }, [])
 
   return {
     ...state,
-    open: (id: string) => run(id, 'Impossible d’ouvrir ce document.', () => openDocumentation(installationId, id)),
-    reveal: () => run('folder', 'Dossier de documentation indisponible.', () => revealDocumentation(installationId)),
+    open: (id: string) => run(id, 'Impossible d’ouvrir ce document.', () => openDocumentation(record, id)),
+    reveal: () => run('folder', 'Dossier de documentation indisponible.', () => revealDocumentation(record)),
   }
 }
 
-const InstalledDocuments = ({ installationId }: { installationId: string }) => {
-  const { listing, error, busy, open, reveal } = useDocumentation(installationId)
+const InstalledDocuments = ({ record }: { record: NativeRegistryEntry }) => {
+  const { listing, error, busy, open, reveal } = useDocumentation(record)
   if (!listing && !error) return null
   const isBusy = busy !== undefined
   return (
@@ -101,6 +101,6 @@ const InstalledDocuments = ({ installationId }: { installationId: string }) => {
 
 /** Another version of an installation has other documents: the panel begins anew. */
 export const DocumentationPanel = ({ record }: { record: NativeRegistryEntry }) => {
-  const { installationId, version, sourceChecksum } = record
-  return <InstalledDocuments key={`${installationId}\n${version}\n${sourceChecksum}`} installationId={installationId} />
+  const { installationId, targetToken, version, sourceChecksum } = record
+  return <InstalledDocuments key={[installationId, targetToken, version, sourceChecksum].join('\n')} record={record} />
 }
