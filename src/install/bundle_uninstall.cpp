@@ -46,10 +46,8 @@ Result<InstalledBundle> read_installed_bundle(const fs::path& community, const s
   return InstalledBundle{*addon_id, std::move(names)};
 }
 
-/// The package stands in the folder, and its own manifest describes the same bundle.
+/// The package's own manifest describes the same bundle.
 Result<void> check_member(const fs::path& community, const InstalledBundle& bundle, const std::string& name) {
-  TRY(const bool present, has_community_subdirectory(community, community / name));
-  if (!present) return fail("Bundle package is missing before uninstall: {}.", name);
   const auto manifest = manifest_of(community, name);
   if (!manifest) return fail("Bundle package manifest is missing: {}.", name);
   const auto* listed = manifest->find<Json::Array>("bundlePackageNames");
@@ -63,14 +61,41 @@ Result<void> check_member(const fs::path& community, const InstalledBundle& bund
   return {};
 }
 
-Result<void> stage_bundle_uninstall(BundleOperation& operation) {
+Result<void> stage_bundle_uninstall(BundleOperation& operation, const InstalledBundle& bundle) {
   for (const auto& entry : operation.journal.entries) {
     const auto package = operation.community / entry.package_name, aside = operation.community / entry.staging_name;
     TRY(move_no_replace(package, aside).or_say("Unable to stage bundle uninstall: "));
     TRY(recreate_bundle_folder(aside, package, entry.package_name));
   }
   TRY(operation.reach(journal_stage::moving_managed_files));
-  return replace_registry_records(operation.community, {}, package_names(operation.journal.entries));
+  return replace_registry_records(operation.community, {}, bundle.package_names);
+}
+
+/// False once the user has deleted the package, or an interrupted uninstall has left only his own files.
+Result<bool> is_installed(const fs::path& community, const std::string& name) {
+  TRY(const bool present, has_community_subdirectory(community, community / name));
+  if (!present) return false;
+  return path_exists(community / name / install_manifest_name).or_say("Unable to inspect bundle manifest: ");
+}
+
+Result<void> uninstall_as_one(const fs::path& community, const InstalledBundle& bundle) {
+  TRY(auto operation,
+      BundleOperation::begin(community, bundle.addon_id, make_operation_id("uninstall-bundle", bundle.addon_id),
+                             journal_kind::uninstall));
+  TRY(auto names, operation.interrupted_packages());
+  names.insert(names.end(), bundle.package_names.begin(), bundle.package_names.end());
+  TRY(operation.lock_packages(sorted_package_names(std::move(names))));
+  TRY(operation.recover());
+
+  TRY(operation.journal.registry_baseline, capture_bundle_registry_baseline(bundle.package_names, community));
+  for (const auto& name : bundle.package_names) {
+    TRY(const bool installed, is_installed(community, name));
+    if (!installed) continue;
+    TRY(check_member(community, bundle, name));
+    TRY(auto aside, reserve_folder_name(community, uninstall_prefix, name));
+    operation.journal.entries.push_back({.package_name = name, .staging_name = std::move(aside)});
+  }
+  return operation.commit([&] { return stage_bundle_uninstall(operation, bundle); });
 }
 
 }  // namespace
@@ -83,21 +108,14 @@ Result<void> uninstall_bundle_package(const fs::path& community_folder, const st
     return uninstall_package(community, package_name, installation_id);
   TRY(const auto bundle, read_installed_bundle(community, package_name, installation_id));
 
-  TRY(auto operation,
-      BundleOperation::begin(community, bundle.addon_id, make_operation_id("uninstall-bundle", bundle.addon_id),
-                             journal_kind::uninstall));
-  TRY(auto names, operation.interrupted_packages());
-  names.insert(names.end(), bundle.package_names.begin(), bundle.package_names.end());
-  TRY(operation.lock_packages(sorted_package_names(std::move(names))));
-  TRY(operation.recover());
-
-  TRY(operation.journal.registry_baseline, capture_bundle_registry_baseline(bundle.package_names, community));
+  auto removed = uninstall_as_one(community, bundle);
+  if (removed || !is_disk_full(removed.error())) return removed;
+  // There is no room for the journal, or for copies of the user's files.
   for (const auto& name : bundle.package_names) {
-    TRY(check_member(community, bundle, name));
-    TRY(auto aside, reserve_folder_name(community, uninstall_prefix, name));
-    operation.journal.entries.push_back({.package_name = name, .staging_name = std::move(aside)});
+    TRY(const bool installed, is_installed(community, name));
+    if (installed) TRY(uninstall_package(community, name, {}));
   }
-  return operation.commit([&] { return stage_bundle_uninstall(operation); });
+  return replace_registry_records(community, {}, bundle.package_names);
 }
 
 }  // namespace hub

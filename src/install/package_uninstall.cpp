@@ -46,6 +46,24 @@ Result<std::vector<std::string>> find_managed_files(const fs::path& package, con
   return found;
 }
 
+Result<void> check_kind(const fs::path& file, const std::string& path) {
+  TRY(const auto status, inspect_if_present(file).or_say("Unable to inspect managed file: "));
+  if (!status || status->kind == EntryKind::file) return {};
+  return fail("Refusing to uninstall unsupported managed entry: {}.", path);
+}
+
+/// For a full disk, which has no room for a journal. The manifest goes last: after an interruption, the package is
+/// still listed and can be uninstalled again.
+Result<void> delete_in_place(const fs::path& package, const std::vector<std::string>& files) {
+  for (const auto& path : files) TRY(check_kind(package / path, path));
+  for (const auto& path : files) {
+    if (path == install_manifest_name) TRY(flush_volume(package).or_say("Unable to flush deleted managed files: "));
+    TRY(remove_file_if_present(package / path).or_say("Unable to delete managed file: "));
+  }
+  ignore(remove_empty_package_directories(package), "empty folders do no harm");
+  return {};
+}
+
 /// Moves the managed files into a rollback folder, commits, and only then deletes them, under the package's journal.
 class Removal {
  public:
@@ -74,8 +92,7 @@ class Removal {
     fs::path checked_parent;  // files of one folder follow each other
     for (const auto& path : files) {
       const auto source = package_ / path, destination = rollback_ / path;
-      TRY(const auto status, inspect(source).or_say("Unable to inspect managed file: "));
-      if (status.kind != EntryKind::file) return fail("Refusing to uninstall unsupported managed entry: {}.", path);
+      TRY(check_kind(source, path));
       if (source.parent_path() != checked_parent) {
         checked_parent = source.parent_path();
         TRY(resolve_community_subdirectory(package_, checked_parent));
@@ -109,9 +126,15 @@ Result<void> uninstall_package(const fs::path& community_folder, const std::stri
       return fail("The requested installation identity does not match this package target.");
     TRY(const auto files, find_managed_files(community / package_name, package_name));
     TRY(const auto rollback_name, reserve_folder_name(community, uninstall_prefix, package_name));
-    TRY(Removal(community, locked.front(), operation_id, rollback_name).run(files));
+    auto removed = Removal(community, locked.front(), operation_id, rollback_name).run(files);
+    if (!removed && is_disk_full(removed.error())) {
+      TRY(recover_packages(community, locked));
+      removed = delete_in_place(community / package_name, files);
+    }
+    TRY(removed);
   }
-  TRY(replace_registry_records(community, {}, {package_name}));
+  const auto recorded = replace_registry_records(community, {}, {package_name});
+  if (!recorded && !is_disk_full(recorded.error())) return recorded;  // else the next listing drops the record
   ignore(remove_unreferenced_documentation(), "what stays is removed another time");
   return {};
 }
