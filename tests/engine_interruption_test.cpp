@@ -75,8 +75,10 @@ Result<void> start_without_disk(const fs::path& data) {
 }
 
 /// After the next start and one listing, all is as `set_up` left it or as `after` says. So it is when Community's disk
-/// is absent at the next start, and back at the one after it.
-void survive(const Step& set_up, const Step& operation, const State& after, std::size_t one_pair_in) {
+/// is absent at the next start, and back at the one after it. With `next`, which the user does after the start, it is
+/// as `after` says in any case.
+void survive(const Step& set_up, const Step& operation, const State& after, std::size_t one_pair_in,
+             const Step& next = {}) {
   as_ordinary_user([&] {
     const SmallDisk disk(memory_folder(), install_room);
     const auto prepare = [&](const fs::path& data) {
@@ -89,17 +91,20 @@ void survive(const Step& set_up, const Step& operation, const State& after, std:
     const auto before = state_of(untouched.path());
     CrashScenario scenario{.prepare = prepare,
                            .operation = [&](const fs::path& data) { return operation(enter_profile(data)); },
-                           .recovery = [](const fs::path&) { return recover_at_start_up(); },
+                           .recovery = [&](const fs::path& data) -> Result<void> {
+                             TRY(recover_at_start_up());
+                             return next ? next(enter_profile(data)) : Result<void>();
+                           },
                            .check =
                                [&](const fs::path& data, Ending ending) {
-                                 const auto& other = ending == Ending::succeeded ? after : before;
+                                 const auto& other = next || ending == Ending::succeeded ? after : before;
                                  EXPECT_THAT(state_of(data), testing::AnyOf(after, other));
                                },
                            .one_pair_in = one_pair_in};
     survive_every_interruption(scenario);
-    scenario.recovery = [](const fs::path& data) -> Result<void> {
+    scenario.recovery = [start = scenario.recovery](const fs::path& data) -> Result<void> {
       TRY(start_without_disk(data));
-      return recover_at_start_up();
+      return start(data);
     };
     scenario.one_pair_in *= 7;
     survive_every_interruption(scenario);
@@ -133,6 +138,48 @@ TEST_F(InterruptedEngine, UpdateWhileTheUserSavesAFile) {
           {"listed example-scenery 2.0.0", "example-scenery/data/a.txt: 2", "example-scenery/manifest.json",
            "example-scenery/mine/notes.txt: mine"},
           13);
+}
+
+TEST_F(InterruptedEngine, UpdateUnderAnotherName) {
+  survive(with_user_files(installing(single_package("1.0.0", {{"a.txt", "1"}}, "old-name")), {"old-name"}), single_2,
+          {"listed example-scenery 2.0.0", "example-scenery/data/a.txt: 2", "example-scenery/manifest.json",
+           "old-name/mine/notes.txt: mine"},
+          41, single_2);
+}
+
+// There is no room for a journal, and no other way to make some.
+TEST_F(InterruptedEngine, BundleUninstallOnAFullDisk) {
+  std::optional<SmallDisk> disk;
+  const auto uninstall = [](const fs::path& data) -> Result<void> {
+    const auto community = enter_profile(data);
+    for (const auto* const name : {"A", "B"})
+      if (is_present(community / name / "talvena-install.json")) return uninstall_bundle_package(community, name, {});
+    return {};
+  };
+  const auto prepare = [&](const fs::path& data) {
+    disk.emplace(data, 1 << 20);
+    for (const std::string name : {"A", "B"}) {
+      const auto package = enter_profile(data) / name;
+      for (const auto* const file : {"a.txt", "data/b.txt", "mine.txt"}) put_file(package / file, "content");
+      put_file(package / "talvena-install.json", fmt::format(R"({{"id":"10000000-0000-4000-8000-000000000003",
+        "version":"1","packageName":"{0}","bundlePackageNames":["A","B"],
+        "managedFiles":["{0}/a.txt","{0}/data/b.txt","{0}/talvena-install.json"]}})",
+                                                             name));
+    }
+    disk->fill();
+  };
+  const auto recovery = [&](const fs::path& data) -> Result<void> {
+    TRY(recover_at_start_up());
+    return uninstall(data);
+  };
+  const auto check = [&](const fs::path& data, Ending) {
+    EXPECT_THAT(state_of(data), testing::ElementsAre("A/mine.txt: content", "B/mine.txt: content"));
+    disk.reset();
+  };
+  as_ordinary_user([&] {
+    survive_every_interruption(
+        {.prepare = prepare, .operation = uninstall, .recovery = recovery, .check = check, .one_pair_in = 5});
+  });
 }
 
 TEST_F(InterruptedEngine, Uninstall) {

@@ -38,9 +38,8 @@ auto run_with_reporter(const InstallAddonRequest& request, std::string_view id_p
 
 Result<AnsweredRegistryEntry> install_addon_package(InstallAddonRequest request, const Application& application) {
   TRY(resolve_install_target(request));
-  TRY(auto entry, run_with_reporter(request, "install", application,
-                                    [&](auto& reporter) { return install_single_package(request, reporter); }));
-  return AnsweredRegistryEntry{std::move(entry)};
+  return run_with_reporter(request, "install", application,
+                           [&](auto& reporter) { return install_single_package(request, reporter); });
 }
 
 Result<std::vector<AnsweredRegistryEntry>> install_addon_bundle(InstallAddonRequest request,

@@ -413,6 +413,50 @@ TEST_F(Engine, StopsWhenTheBundleGainsAPackageWhileItTakesItsLocks) {
   set_change_hook(nullptr);
 }
 
+TEST_F(Engine, AnUpdateReplacesWhatTheAddonHadElsewhere) {
+  const auto community_2024 = community.parent_path() / "Community2024", other_simulator = simulator.home / "Community";
+  for (const auto& folder : {community_2024, other_simulator}) fs::create_directory(folder);
+  auto renamed = single_package("1.0.0", {{"a.txt", "1"}}, "old-name"), next = single_2, moved = single_2;
+  for (auto* package : {&renamed, &next, &moved}) package->identity.addon_id = bundle_1.identity.addon_id;
+  moved.installation.insert(moved.installation.find(R"(-community"])") + 10, "2024");
+  const struct {
+    const fs::path& old_place;
+    const TestPackage &old, &update;
+    const fs::path& place;
+    std::vector<std::string> replaced;
+  } cases[] = {
+      {community, renamed, next, community, {"Community/old-name"}},
+      {community, bundle_1, next, community, {"Community/A", "Community/C"}},
+      {community, renamed, moved, community_2024, {"Community/old-name"}},
+      {other_simulator, renamed, next, community, {}},
+  };
+  for (const auto& [old_place, old, update, place, replaced] : cases) {
+    ASSERT_EQ(outcome(CachedExample(old).install(old_place)), "");
+    auto expected = everything_in(old_place);
+    for (const auto& folder : replaced) {
+      std::erase_if(expected, [&](const auto& file) { return ("Community/" + file.first).starts_with(folder + '/'); });
+      put_file(old_place.parent_path() / folder / "mine.txt", "mine");
+      expected[folder.substr(folder.find('/') + 1) + "/mine.txt"] = "mine";
+    }
+    const auto install_update = [&] {
+      std::vector<std::string> remaining;
+      EXPECT_EQ(outcome(CachedExample(update).install(place, nullptr, &remaining)), "");
+      EXPECT_TRUE(is_file(place / single / "new.txt"));
+      return remaining;
+    };
+    set_change_hook([](std::string_view what, const fs::path& path) {
+      return what == "create folder" && path.native().contains(uninstall_prefix) ? EIO : 0;
+    });
+    EXPECT_EQ(install_update(), replaced);
+    set_change_hook(nullptr);
+    EXPECT_THAT(install_update(), IsEmpty()) << "the next update finishes";
+    fs::remove_all(place / single);
+    EXPECT_EQ(everything_in(old_place), expected);
+    fs::remove_all(old_place);
+    fs::create_directory(old_place);
+  }
+}
+
 TEST_F(Engine, UninstallsOnlyTheNamedInstallationAndOnlyItsFiles) {
   ASSERT_EQ(
       install(single_package("1.0.0", {{"deep/café.txt", "1"}, {"gone.txt", "1"}, {"in/a.txt", "1"}, {"z.txt", "1"}})),
@@ -456,7 +500,15 @@ TEST_F(Engine, UninstallsOnlyTheNamedBundleInstallation) {
   EXPECT_THAT(recorded_packages(), ElementsAre("A elsewhere"));
 }
 
-TEST_F(Engine, UninstallsNothingOfABundleThatIsNotWhole) {
+TEST_F(Engine, UninstallsABundleThatHasLostAFolder) {
+  ASSERT_EQ(install(bundle_1), "");
+  fs::remove_all(community / "C");
+  EXPECT_EQ(outcome(uninstall_bundle_package(community, "A", {})), "");
+  EXPECT_THAT(everything_in(community), IsEmpty());
+  EXPECT_THAT(recorded_packages(), IsEmpty());
+}
+
+TEST_F(Engine, UninstallsNothingOfABundleThatIsDamaged) {
   const auto edit = [&](const char* name, const char* from, const char* to) {
     return [=, this] { edit_manifest(name, from, to); };
   };
@@ -465,7 +517,6 @@ TEST_F(Engine, UninstallsNothingOfABundleThatIsNotWhole) {
       {edit("A", "bundlePackageNames", "x"), "Install manifest does not describe a bundle."},
       {edit("A", R"("A",)", R"("a",)"), "Bundle package list does not include the requested package."},
       {edit("A", R"("A",)", R"("A", "../up",)"), "Invalid package name."},
-      {[&] { fs::remove_all(community / "C"); }, "Bundle package is missing before uninstall: C."},
       {edit("C", "{", ""), "Bundle package manifest is missing: C."},
       {edit("C", R"("A",)", ""), "Bundle package binding differs for C."},
       {edit("C", R"("id": ")", R"("id": "other)"), "Bundle package binding differs for C."},

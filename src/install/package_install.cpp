@@ -7,6 +7,7 @@
 #include "base/path_rules.hpp"
 #include "install/manifest_writer.hpp"
 #include "install/package_folders.hpp"
+#include "install/superseded_packages.hpp"
 #include "install/user_files.hpp"
 #include "operations/community_hold.hpp"
 #include "operations/managed_files.hpp"
@@ -95,8 +96,8 @@ class Deployment {
 
 }  // namespace
 
-Result<NativeRegistryEntry> install_single_package(InstallAddonRequest request, InstallProgressReporter& reporter,
-                                                   std::optional<SignedInstallAuthorization> authorization) {
+Result<AnsweredRegistryEntry> install_single_package(InstallAddonRequest request, InstallProgressReporter& reporter,
+                                                     std::optional<SignedInstallAuthorization> authorization) {
   InstallRun run(std::move(request), reporter, std::move(authorization));
   const auto& name = run.request.package_name;
   TRY(run.logical_target, logical_target_for_folder(run.request.target_simulator_id, run.request.target_path));
@@ -134,9 +135,12 @@ Result<NativeRegistryEntry> install_single_package(InstallAddonRequest request, 
   TRY(flush_and_confirm(run));
   TRY(Deployment(run, locked.front(), staging).run(user_files));
   TRY(replace_registry_records(run.community, {entry}));
+  AnsweredRegistryEntry answer{std::move(entry)};
+  if (run.is_public) answer.remaining_folders = remove_superseded_packages(answer.entry);
   emit_install_progress(
-      reporter, {.stage = "done", .progress = 99, .message = "Installation finalisee", .cache_hit = entry.cache_hit});
-  return entry;
+      reporter,
+      {.stage = "done", .progress = 99, .message = "Installation finalisee", .cache_hit = answer.entry.cache_hit});
+  return answer;
 }
 
 }  // namespace hub

@@ -9,11 +9,12 @@
 
 namespace hub {
 
-/// Returns the record that it stored. `request.target_path` names the Community folder.
+/// Answers the record that it stored. A public install then removes what the add-on had installed elsewhere before
+/// (superseded_packages). `request.target_path` names the Community folder.
 ///
 /// A caller that hands in an `authorization` vouches for it, for the simulator being closed and for the reviewer's
 /// guard: none of them is checked then, and the install does not wait for the commit slot.
-Result<NativeRegistryEntry> install_single_package(InstallAddonRequest request, InstallProgressReporter& reporter,
-                                                   std::optional<SignedInstallAuthorization> authorization = {});
+Result<AnsweredRegistryEntry> install_single_package(InstallAddonRequest request, InstallProgressReporter& reporter,
+                                                     std::optional<SignedInstallAuthorization> authorization = {});
 
 }  // namespace hub

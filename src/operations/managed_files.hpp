@@ -22,8 +22,8 @@ struct PackageFile {
 
 /// By path.
 Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path& package_folder);
-/// Without some paths, whatever their letter case and Unicode form; but of two files that differ in these alone only the
-/// named one is left out.
+/// Without some paths, whatever their letter case and Unicode form; but of two files that differ in these alone only
+/// the named one is left out.
 Result<std::vector<PackageFile>> inventory_managed_folder_except(const fs::path& package_folder,
                                                                  std::span<const std::string> excluded);
 

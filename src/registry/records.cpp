@@ -18,6 +18,9 @@ void record::Type<AnsweredRegistryEntry>::write(std::string& out, const Answered
     return all;
   }();
   write_fields(answered, out, &from.entry, layout, level, {});
+  if (from.remaining_folders.empty()) return;
+  out.back() = ',';
+  out += R"("remainingFolders":)" + write_record(from.remaining_folders) + '}';
 }
 
 std::string derive_installation_id(std::string_view addon_id, std::string_view target_path,

@@ -33,8 +33,8 @@ Result<std::vector<NativeRegistryEntry>> run_installer(const ReviewerPhase& phas
       .target_path = phase.target.folder};
   if (is_bundle_profile(ticket.profile))
     return install_bundle_packages(request, phase.target.logical_target, phase.reporter, contract.authorization);
-  TRY(auto entry, install_single_package(request, phase.reporter, contract.authorization));
-  return std::vector{std::move(entry)};
+  TRY(auto installed, install_single_package(request, phase.reporter, contract.authorization));
+  return std::vector{std::move(installed.entry)};
 }
 
 }  // namespace

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "base/manifest_members.hpp"
+#include "base/one_of.hpp"
 #include "candidates/candidate_guard.hpp"
+#include "install/package_uninstall.hpp"
 #include "install/preflight.hpp"
 #include "registry/registry_updates.hpp"
 #include "reviewer/baseline.hpp"
@@ -27,32 +29,47 @@ Result<void> require_free_place(const ReviewerPhase& phase, const std::string& n
   return {};
 }
 
-Result<void> require_intact_predecessor(const ReviewerPhase& phase, const NativeRegistryEntry* entry) {
+/// The records are all that the add-on has here. The update may have other packages than its predecessor.
+Result<void> require_intact_predecessor(const ReviewerPhase& phase, const std::vector<NativeRegistryEntry>& records) {
   const auto& predecessor = *phase.ticket.predecessor;
-  if (!entry) return fail("Install the exact published predecessor with Talvena Hub before testing this update.");
-  if (entry->addon_id != phase.ticket.addon.id || entry->creator_addon_version_id != predecessor.version_id ||
-      entry->version != predecessor.version ||
-      entry->source_checksum != fmt::format("{}{}", checksum_prefix, predecessor.sha256) ||
-      entry->target_token != phase.request.target_token || entry->simulator_id != phase.target.simulator_id ||
-      entry->integrity_state != "current")
-    return fail("The installed predecessor does not match the exact published version required by this update.");
-  return check_managed_files_before_finalization(phase.target.folder, entry->managed_file_inventory);
+  if (records.empty())
+    return fail("Install the exact published predecessor with Talvena Hub before testing this update.");
+  for (const auto& entry : records) {
+    if (entry.addon_id != phase.ticket.addon.id || entry.creator_addon_version_id != predecessor.version_id ||
+        entry.version != predecessor.version ||
+        entry.source_checksum != fmt::format("{}{}", checksum_prefix, predecessor.sha256) ||
+        entry.target_token != phase.request.target_token || entry.simulator_id != phase.target.simulator_id ||
+        entry.integrity_state != "current")
+      return fail("The installed predecessor does not match the exact published version required by this update.");
+    TRY(check_managed_files_before_finalization(phase.target.folder, entry.managed_file_inventory));
+  }
+  return {};
 }
 
-/// Of the candidate's packages, and of the add-on's others, which the bundle installer retires.
+/// Removes the packages that the baselines hold and the candidate no longer has. The bundle installer retires them
+/// itself.
+Result<void> remove_other_packages(const ReviewerPhase& phase, const PrivateCandidatePackage& candidate,
+                                   const ReviewerBaselines& baselines) {
+  if (is_bundle_profile(phase.ticket.profile)) return {};
+  for (const auto& baseline : baselines)
+    if (!is_one_of(baseline.package_name, candidate.package_names))
+      TRY(uninstall_package(phase.target.folder, baseline.package_name, {}));
+  return {};
+}
+
+/// Of the candidate's packages, and of the add-on's others, which the candidate replaces.
 Result<ReviewerBaselines> describe_baselines(const ReviewerPhase& phase, const PrivateCandidatePackage& candidate) {
   const auto& ticket = phase.ticket;
   const auto& community = phase.target.folder;
   auto names = candidate.package_names;
   TRY(const auto records, find_registry_entries_for_addon_target(ticket.addon.id, community, names));
-  if (is_bundle_profile(ticket.profile)) {
-    for (const auto& record : records) names.push_back(record.package_name);
-    names = sorted_package_names(std::move(names));
-  }
+  for (const auto& record : records) names.push_back(record.package_name);
+  names = sorted_package_names(std::move(names));
   TRY(guard_private_channel_installation(community, ticket.addon.id, names, ticket.candidate_id));
+  if (ticket.predecessor) TRY(require_intact_predecessor(phase, records));
   for (const auto& name : candidate.package_names) {
     const auto* const entry = find_registry_entry_for_package(records, name);
-    TRY(ticket.predecessor ? require_intact_predecessor(phase, entry) : require_free_place(phase, name, entry));
+    if (!entry || !ticket.predecessor) TRY(require_free_place(phase, name, entry));
   }
 
   TRY(const auto recovery_files, reviewer_recovery_files_folder(ticket.candidate_id));
@@ -114,6 +131,7 @@ Result<ReviewerTestResult> capture_baseline_and_install_candidate(ReviewerPhase&
   TRY(record_reviewer_checkpoint(state, "candidate-install-intent"));
   TRY(auto installed,
       install_reviewer_candidate_package(phase, candidate, "Reviewer bundle did not install its primary package."));
+  TRY(remove_other_packages(phase, candidate, state.baseline_packages));
   note_installation(state, installed);
   TRY(record_reviewer_checkpoint(state, "candidate-installed"));
   TRY(record_reviewer_checkpoint(state, "candidate-register-intent"));

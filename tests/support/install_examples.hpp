@@ -8,6 +8,7 @@
 
 #include "install/bundle_install.hpp"
 #include "install/package_install.hpp"
+#include "install/superseded_packages.hpp"
 #include "platform/user_folders.hpp"
 #include "registry/registry_updates.hpp"
 #include "support/package_examples.hpp"
@@ -36,9 +37,12 @@ inline void add_package_folder(TestPackage& package, const std::string& folder, 
   add_simulator_files(package, folder);
 }
 
-/// Of the profile tvpkg-1, named example-scenery.
-inline TestPackage single_package(const std::string& version, const Files& files) {
+/// Of the profile tvpkg-1.
+inline TestPackage single_package(const std::string& version, const Files& files,
+                                  const std::string& name = "example-scenery") {
   TestPackage package;
+  package.installation.replace(package.installation.find("example-scenery"), 15, name);
+  package.identity.package_name = name;
   package.identity.version = version;
   add_package_folder(package, package.identity.package_name, files);
   return package;
@@ -84,13 +88,20 @@ struct CachedExample {
                .target_simulator_id = "msfs-2024"};
   }
 
-  /// The application hears the progress events, on the install's own threads.
-  Result<void> install(const fs::path& community, const Application* application = nullptr) const {
+  /// The application hears the progress events, on the install's own threads. Like a public install, this removes what
+  /// the add-on had elsewhere; `remaining` gets what it can't remove.
+  Result<void> install(const fs::path& community, const Application* application = nullptr,
+                       std::vector<std::string>* remaining = nullptr) const {
     auto sent = request;
     sent.target_path = community;
     InstallProgressReporter reporter(application, "install-" + request.version, request.addon_id, request.package_name);
-    if (request.format_version == "tvpkg-1") TRY(install_single_package(sent, reporter, authorization));
-    else TRY(install_bundle_packages(sent, "msfs-2024-community", reporter, authorization));
+    if (request.format_version != "tvpkg-1") {
+      TRY(install_bundle_packages(sent, "msfs-2024-community", reporter, authorization));
+      return {};
+    }
+    TRY(const auto installed, install_single_package(sent, reporter, authorization));
+    auto folders = remove_superseded_packages(installed.entry);
+    if (remaining) *remaining = std::move(folders);
     return {};
   }
 

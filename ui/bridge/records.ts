@@ -77,6 +77,8 @@ export type NativeRegistryEntry = {
   catalogSequence?: Maybe<number>
   packageProfile?: Maybe<string>
   integrityState: 'current' | 'repair' | 'incomplete' | 'unavailable' | 'unknown'
+  /** Only in the answer to an install: where an older version remains that it could not remove. */
+  remainingFolders?: string[]
 }
 
 // ---- signed catalogue -------------------------------------------------------------------------------------------

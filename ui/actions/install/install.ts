@@ -2,11 +2,12 @@
 import { detectCommunityTargets, installAddon } from '../../bridge/commands'
 import { isCancellation } from '../../bridge/errors'
 import { isNativeRuntime } from '../../bridge/host'
-import type { NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
+import type { CommunityTarget, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { errorText } from '../../lib/text-rules'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import type { InstallAction } from '../../rules/install/destination-item'
+import { buildDestinationOptions, mergeSimulatorDestinations, offersTarget } from '../../rules/install/destinations'
 import { buildInstallPlan, type InstallPlan } from '../../rules/install/install-plan'
 import { entriesOn, installationsForTarget, isPrivateCandidateRecord } from '../../rules/install/installations'
 import { pendingTransferFor } from '../../rules/install/pending-transfers'
@@ -21,7 +22,7 @@ import { managePrivateInstallation } from '../review/private-installation'
 import { refreshDownloadCacheStatus } from '../settings/cache-status'
 import { addOperation, startOperation } from './operations'
 import { forgetTransfer } from './pending-transfers'
-import { recordInstall } from './registry'
+import { recordInstall, reloadRegistry } from './registry'
 import { isRunStopped } from './run'
 
 export type Install = {
@@ -59,12 +60,19 @@ export const installPlanFor = ({ addon, target, plannedIds, catalog }: Omit<Inst
 }
 
 /** A stored token is never trusted: the disk may be gone, or the simulator moved. */
-const detectAgain = async (wanted: SelectedTarget | null): Promise<SelectedTarget> => {
-  const found = wanted && (await detectCommunityTargets()).find((folder) => matchesTarget(folder, wanted))
+const detectAgain = async (wanted: SelectedTarget | null) => {
+  const detected = await detectCommunityTargets()
+  const found = wanted && detected.find((folder) => matchesTarget(folder, wanted))
   const target = found && targetFromCandidate(found)
-  if (target) return target
+  if (target) return { target, detected }
   throw new Error(translate('Le simulateur choisi n’est plus accessible. Relancez sa détection avant de réessayer.'))
 }
+
+/** An update may belong in the simulator's other Community folder. */
+const signedTarget = (addon: CatalogAddon, target: SelectedTarget, detected: readonly CommunityTarget[]) =>
+  mergeSimulatorDestinations(buildDestinationOptions([addon], detected, new Map())).find((option) =>
+    offersTarget(option, target),
+  )?.items[0]?.target ?? target
 
 const subjectOf = ({ addon, action, target, parentOperationId }: Install) => ({
   addonId: addon.id,
@@ -99,6 +107,21 @@ const failureText = (failure: unknown, { addon, target }: Checked): string => {
   return isRegistered ? text : text.replace('Update would overwrite', 'Unregistered add-on: $&')
 }
 
+/** The add-on's older version may have had other folders. The native side has removed them, if it could. */
+const followReplacement = ({ addon, target }: Checked, installed: readonly NativeRegistryEntry[]) => {
+  const { installedRegistry } = hub.getState()
+  const isOther = ({ addonId, simulatorId, installationId }: NativeRegistryEntry) =>
+    addonId === addon.id &&
+    simulatorId === target.simulatorId &&
+    installed.every((entry) => entry.installationId !== installationId)
+  if ([...installedRegistry.values()].some(isOther)) reloadRegistry().catch(() => undefined)
+  const remaining = installed.flatMap(({ remainingFolders = [] }) => remainingFolders)
+  if (remaining.length === 0) return
+  showNotice(
+    translate`La nouvelle version est installée, mais l’ancienne reste dans ${remaining.join(', ')}. Relancez la réparation pour la retirer.`,
+  )
+}
+
 const execute = async (install: Checked): Promise<InstallResult> => {
   const { addon, action, target, queueItemId, opensDrawer = false } = install
   const id = `${action}-${addon.id}-${Date.now()}-${crypto.randomUUID()}`
@@ -113,6 +136,7 @@ const execute = async (install: Checked): Promise<InstallResult> => {
     install.onStart?.(id)
     const entries = await installAddon(addon, target, id, queueItemId)
     recordInstall(entries)
+    followReplacement(install, entries)
     refreshDownloadCacheStatus()
     syncInstallations(action)
     operation.finish('done', translate(doneMessages[action]), doneDetail(entries))
@@ -137,14 +161,15 @@ const checkAndExecute = async (install: Install): Promise<InstallResult> => {
     if (!isNativeRuntime()) {
       throw new Error(translate('L’installation des add-ons nécessite l’application Talvena Hub pour Windows.'))
     }
-    const target = await detectAgain(install.target)
+    const { target, detected } = await detectAgain(install.target)
     const entries = entriesOn(hub.getState().installedRegistry, install.addon.id, target.targetToken)
     const underTest = entries.find(isPrivateCandidateRecord)
     if (underTest) {
       managePrivateInstallation(underTest)
       return { ok: false }
     }
-    const checked = { ...install, target, addon: await loadPublication(install.addon) }
+    const addon = await loadPublication(install.addon)
+    const checked = { ...install, addon, target: signedTarget(addon, target, detected) }
     if (isStopped()) return cancelled
     return installPlanFor(checked).canInstall ? await execute(checked) : refuse(checked)
   } catch (failure) {

@@ -12,8 +12,6 @@ export default {
     'A private version is installed here. Manage it from the private channel.',
   'L’installation enregistrée ne correspond pas au simulateur détecté. Vérifiez Add-ons installés avant de continuer.':
     'The recorded installation does not match the detected simulator. Check Installed add-ons before continuing.',
-  'Plusieurs installations différentes sont enregistrées dans ce dossier. Vérifiez Add-ons installés avant de continuer.':
-    'Several different installations are recorded in this folder. Check Installed add-ons before continuing.',
   'Cet add-on ne peut pas être vérifié.': 'This add-on cannot be verified.',
   'Installation à vérifier avant de continuer.': 'The installation needs checking before you continue.',
   'Informations d’installation vérifiées avant le téléchargement.':
@@ -119,6 +117,8 @@ export default {
     'This installation changed while you were confirming. Select it again before uninstalling it.',
   Suppression: 'Removing',
   'Désinstallation interrompue': 'Uninstall interrupted',
+  'La nouvelle version est installée, mais l’ancienne reste dans {0}. Relancez la réparation pour la retirer.':
+    'The new version is installed, but the old one is still in {0}. Run the repair again to remove it.',
   "La désinstallation n'a pas pu être terminée.": 'The uninstall could not be completed.',
   'Simulateur de cette installation': 'This installation’s simulator',
   'Dossier de cette installation': 'This installation’s folder',

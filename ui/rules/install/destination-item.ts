@@ -1,5 +1,4 @@
 // What one add-on needs in one Community folder: an install, an update, a repair, or nothing, and why.
-import { isProfileV2 } from '../../bridge/commands'
 import type { LogicalTarget, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { type CatalogAddon, isHydratable, isUnhydratedCard } from '../catalog/addon'
@@ -28,21 +27,7 @@ export const logicalTargetsOf = (addon: CatalogAddon): readonly LogicalTarget[] 
   return addon.catalogEntry?.eligible ? signedTargetsOf(addon.catalogEntry.descriptor.compatibility) : []
 }
 
-/** Several entries of one add-on are sound only as the packages of one bundle. */
-const isOneInstallation = (entries: readonly NativeRegistryEntry[], profile = ''): boolean => {
-  const [first] = entries
-  if (!first || entries.length === 1) return true
-  const release = (entry: NativeRegistryEntry) =>
-    JSON.stringify([entry.version, entry.sourceChecksum, entry.packageProfile?.trim() || profile])
-  return (
-    isProfileV2(first, profile) &&
-    Boolean(first.sourceChecksum) &&
-    new Set(entries.map(({ packageName }) => packageName)).size === entries.length &&
-    new Set(entries.map(release)).size === 1
-  )
-}
-
-const registryObstacle = (entries: readonly NativeRegistryEntry[], target: SelectedTarget, profile?: string) => {
+const registryObstacle = (entries: readonly NativeRegistryEntry[], target: SelectedTarget) => {
   if (entries.some(isPrivateCandidateRecord)) {
     return translate('Une version privée est installée ici. Gérez-la depuis le canal privé.')
   }
@@ -51,10 +36,7 @@ const registryObstacle = (entries: readonly NativeRegistryEntry[], target: Selec
       'L’installation enregistrée ne correspond pas au simulateur détecté. Vérifiez Add-ons installés avant de continuer.',
     )
   }
-  if (isOneInstallation(entries, profile)) return undefined
-  return translate(
-    'Plusieurs installations différentes sont enregistrées dans ce dossier. Vérifiez Add-ons installés avant de continuer.',
-  )
+  return undefined
 }
 
 type Verdict = Pick<DestinationItem, 'action' | 'reason' | 'satisfied'>
@@ -100,7 +82,7 @@ export const evaluateDestination = (
   const entries = entriesOn(registry, addon.id, target.targetToken)
   const rootFolder = rootFolderOf(addon) ?? addon.packageName
   const installation = entries.find(({ packageName }) => packageName === rootFolder) ?? entries[0]
-  const obstacle = registryObstacle(entries, target, addon.package.formatVersion)
+  const obstacle = registryObstacle(entries, target)
   if (obstacle) return { addon, installation, reason: obstacle }
   const isCard = planning && isUnhydratedCard(addon)
   return {
