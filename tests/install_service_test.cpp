@@ -137,6 +137,37 @@ TEST(Install, EveryOperationInEveryProfileAndSimulatorUnderProton) {
   });
 }
 
+TEST(Install, AnUpdateRemovesTheOldVersionElsewhereOrNamesItsFolder) {
+  as_ordinary_user([] {
+    const InventedSimulator simulator(memory_folder(install_room));
+    const auto community_2024 = simulator.community.parent_path() / "Community2024";
+    fs::create_directory(community_2024);
+    const TestAddon addon{"tvpkg-2"};
+    const auto& slug = addon.slug;
+    HubCall hub;
+    const auto install = [&](const fs::path& community) {
+      const auto token = compute_community_target_token("msfs-2024", community.native());
+      return install_through(hub, catalog_request(hub, slug, token));
+    };
+    addon.publish("1.0.0");
+    ASSERT_EQ(error_of(install(simulator.community)), "");
+    simulator.write(slug + "-old/mine.txt", "mine");
+
+    publish_addon(slug, "2.0.0");  // no longer a bundle
+    ASSERT_EQ(error_of(install(simulator.community)), "");
+    EXPECT_THAT(listing(hub), ElementsAre(slug + " 2.0.0 current"));
+
+    publish_addon(slug, "3.0.0", R"("targets":["msfs-2024-community2024"])");
+    auto other = hold_as_another_hub(simulator.community);
+    EXPECT_THAT(install(community_2024), HasSubstr(fmt::format(R"("remainingFolders":["Community/{}"])", slug)));
+    other = Descriptor();
+    EXPECT_THAT(listing(hub), testing::UnorderedElementsAre(slug + " 2.0.0 current", slug + " 3.0.0 current"));
+    EXPECT_THAT(install(community_2024), testing::Not(HasSubstr("remainingFolders")));
+    EXPECT_THAT(listing(hub), ElementsAre(slug + " 3.0.0 current"));
+    EXPECT_EQ(files_in(simulator.community), (Files{{slug + "-old/mine.txt", "mine"}}));
+  });
+}
+
 /// Version 1 is installed and holds a file of the user's; `request` is for version 2.
 class Update : public testing::TestWithParam<const char*> {
  protected:
