@@ -80,7 +80,6 @@ test('a hostile link installs nothing, and says why', async () => {
     await hub.see(reason, '.strip')
   }
   await goTo(hub, 'Catalogue')
-  await hub.choose('Actualiser le catalogue')
   await hub.see('Sterne 600', '.addon-list')
 
   const revoked = await siteLink('Compas')
