@@ -57,7 +57,8 @@ Result<void> check_kind(const fs::path& file, const std::string& path) {
 Result<void> delete_in_place(const fs::path& package, const std::vector<std::string>& files) {
   for (const auto& path : files) TRY(check_kind(package / path, path));
   for (const auto& path : files) {
-    if (path == install_manifest_name) TRY(flush_volume(package).or_say("Unable to flush deleted managed files: "));
+    if (path == install_manifest_name)
+      TRY(flush_volume(package.parent_path()).or_say("Unable to flush deleted managed files: "));
     TRY(remove_file_if_present(package / path).or_say("Unable to delete managed file: "));
   }
   ignore(remove_empty_package_directories(package), "empty folders do no harm");
