@@ -549,8 +549,8 @@ export default {
   'Fermez Microsoft Flight Simulator, puis réessayez.': 'Close Microsoft Flight Simulator, then try again.',
   'Essayez d’abord l’add-on : lancez Microsoft Flight Simulator, puis fermez-le complètement avant de finaliser le test.':
     'Try the add-on first: start Microsoft Flight Simulator, then close it completely before you finalise the test.',
-  'Ce document a été supprimé ou modifié. Remettez-le en place depuis la corbeille, ou attendez la prochaine version de l’add-on.':
-    'This document was deleted or changed. Restore it from the trash, or wait for the add-on’s next version.',
+  'Ce document a été supprimé ou modifié. Remettez-le en place depuis la corbeille, ou supprimez-le et réparez l’add-on.':
+    'This document was deleted or changed. Restore it from the trash, or delete it and repair the add-on.',
   'Aucune application n’a pu ouvrir ce document. Installez-en une pour ce type de fichier, puis réessayez.':
     'No application could open this document. Install one for this type of file, then try again.',
   'Fermez Microsoft Flight Simulator, puis relancez l’installation.':

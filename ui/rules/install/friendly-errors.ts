@@ -75,7 +75,7 @@ const operationRules: ErrorRules = [
   ],
   [
     /Creator documentation file (?:is unavailable|has been modified)|inspect Creator documentation: |no Creator documentation/,
-    'Ce document a été supprimé ou modifié. Remettez-le en place depuis la corbeille, ou attendez la prochaine version de l’add-on.',
+    'Ce document a été supprimé ou modifié. Remettez-le en place depuis la corbeille, ou supprimez-le et réparez l’add-on.',
   ],
   [
     /Unable to open file: /,
