@@ -46,7 +46,8 @@ Result<void> set_journal_aside(const fs::path& journal_file) {
 std::vector<fs::path> list_set_aside_journals(const fs::path& folder) {
   std::vector<fs::path> files;
   for (const auto& entry : list_folder(folder).value_or(std::vector<FolderEntry>()))
-    if (entry.name.starts_with(set_aside_name)) files.push_back(folder / entry.name);
+    if (entry.name.starts_with(set_aside_name) && !entry.name.ends_with(".tmp"))  // an interrupted write
+      files.push_back(folder / entry.name);
   return files;
 }
 

@@ -142,6 +142,7 @@ TEST(PackageRecovery, AnUnreadableJournalProtectsTheFoldersThatItMightName) {
     EXPECT_TRUE(is_present(folder / "a")) << journal;
     fs::remove(data / "state" / journal);
   }
+  put_file(data / "state/P/set-aside-1.tmp", "{");  // an interrupted write
   EXPECT_TRUE(recover(data.path()));
   EXPECT_FALSE(is_present(folder));
 }

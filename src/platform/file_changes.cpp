@@ -66,11 +66,15 @@ Result<Descriptor> open_folder(const fs::path& folder, int flags) {
   return Descriptor(number);
 }
 
-/// Some file systems cannot fsync a directory. A real I/O error shows again at the next fsync of a file, and the rename
-/// has happened either way.
-void flush_folder(const fs::path& folder) {
-  const auto opened = open_folder(folder.empty() ? "." : folder, O_RDONLY);
-  if (opened && ::fsync(*opened) == 0) report("flush folder", folder);
+/// Some file systems cannot fsync a directory, so only what a failing or unplugged disk answers counts.
+Result<void> flush_folder(const fs::path& folder) {
+  const auto flushed = [&]() -> Result<void> {
+    TRY(const auto opened, open_folder(folder.empty() ? "." : folder, O_RDONLY));
+    return checked(::fsync(opened));
+  }();
+  if (flushed) report("flush folder", folder);
+  else if (flushed.error().system_code == EIO || flushed.error().system_code == EROFS) return flushed;
+  return {};
 }
 
 Result<void> remove_one(int parent, const char* name, const fs::path& path, int flags) {
@@ -339,8 +343,7 @@ Result<void> remove_tree(const fs::path& folder) {
       TRY(remove_one(root, tree.folders[i].c_str(), folder / tree.folders[i], AT_REMOVEDIR));
   }
   TRY(remove_one(at.folder(), at.name(), folder, AT_REMOVEDIR));
-  flush_folder(folder.parent_path());
-  return {};
+  return flush_folder(folder.parent_path());
 }
 
 Result<void> move_no_replace_unflushed(const fs::path& from, const fs::path& to) {
@@ -349,9 +352,8 @@ Result<void> move_no_replace_unflushed(const fs::path& from, const fs::path& to)
 
 Result<void> move_no_replace(const fs::path& from, const fs::path& to) {
   TRY(move_entry(from, to, {from}));  // a folder that changes its parent has its ".." entry rewritten
-  flush_folder(to.parent_path());
-  if (from.parent_path() != to.parent_path()) flush_folder(from.parent_path());
-  return {};
+  TRY(flush_folder(to.parent_path()));
+  return from.parent_path() == to.parent_path() ? Result<void>() : flush_folder(from.parent_path());
 }
 
 Result<void> replace_file_write_through(const fs::path& from, const fs::path& to) {
@@ -360,7 +362,7 @@ Result<void> replace_file_write_through(const fs::path& from, const fs::path& to
   report("move from", from);
   TRY(announce("replace", to));
   TRY(checked(renameat(source.folder(), source.name(), target.folder(), target.name())));
-  flush_folder(to.parent_path());
+  ignore(flush_folder(to.parent_path()), "the new content is in place, and its own flush has succeeded");
   return {};
 }
 
@@ -401,8 +403,7 @@ Result<void> flush_volume(const fs::path& folder) {
   TRY(announce("flush", folder));
   TRY(const auto opened, open_folder(folder, O_RDONLY));
   TRY(checked(syncfs(opened)));
-  flush_folder(folder);  // syncfs() never reaches a FUSE daemon
-  return {};
+  return flush_folder(folder);  // syncfs() never reaches a FUSE daemon
 }
 
 void set_change_hook(ChangeHook hook) {

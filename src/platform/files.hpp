@@ -181,8 +181,8 @@ Result<void> remove_empty_folder(const fs::path& folder);
 /// EXDEV before anything is removed. The parent folder is flushed, so that no power cut brings the tree back.
 Result<void> remove_tree(const fs::path& folder);
 
-// After a failure of the next three nothing has moved. Parent folders are flushed, so that no later write can reach the
-// disk before the move.
+// After a failure of the next three nothing has moved, unless the disk itself fails (EIO, EROFS): then either place may
+// hold it. Parent folders are flushed, so that no later write can reach the disk before the move.
 
 /// Renames within one file system; fails with EEXIST when the target exists.
 Result<void> move_no_replace(const fs::path& from, const fs::path& to);

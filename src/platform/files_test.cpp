@@ -126,7 +126,8 @@ TEST(Files, RemovingATreeLeavesWhatIsMountedInIt) {
   EXPECT_TRUE(is_file(folder / "backup/liveries/mine"));
 }
 
-// The kill loop trusts what the hook hears.
+// The kill loop trusts what the hook hears. And a move that an unplugged disk has not stored must not count as done:
+// the backup would be deleted after it.
 TEST(Files, FlushesReachTheKernel) {
   const TemporaryFolder folder(memory_folder());
   as_ordinary_user([&] {
@@ -139,7 +140,8 @@ TEST(Files, FlushesReachTheKernel) {
     EXPECT_EQ(folders_flushed, 1) << "only fsync reaches a FUSE daemon";
     fail_system_call(SYS_fsync, EIO);
     EXPECT_FALSE(FileWriter::open(folder / "a", Opening::create_new)->flush());
-    EXPECT_TRUE(move_no_replace(folder / "a", folder / "b"));
+    EXPECT_FALSE(move_no_replace(folder / "a", folder / "b"));
+    EXPECT_FALSE(flush_volume(folder.path())) << "syncfs() says nothing of a FUSE file system";
     EXPECT_EQ(folders_flushed, 1);
     fail_system_call(SYS_syncfs, EIO);
     EXPECT_FALSE(flush_volume(folder.path()));
