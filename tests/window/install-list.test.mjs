@@ -154,3 +154,18 @@ test('an item is installed once where two simulators share a folder', async () =
   await reaches(item, 'completed')
   assert.equal((await requests(/download-receipts$/)).length, 1)
 })
+
+test('an item whose installation the registry has lost is installed again', async () => {
+  await chooseSimulator(hub)
+  const first = await addToList('masse-et-centrage')
+  await pairAccount(hub)
+  await reaches(first, 'completed')
+  await hub.close()
+  const registry = profile.findFile(/installed\.json$/)
+  for (const file of [registry, `${registry}.bak`]) rmSync(file, { force: true })
+  const again = await addToList('masse-et-centrage')
+  hub = await openWindow({ profile })
+  await reaches(again, 'completed')
+  assert.equal(packagesIn(profile).length, 1)
+  assert.equal((await requests(/\/status$/)).filter(({ body }) => JSON.parse(body).status === 'completed').length, 2)
+})
