@@ -51,7 +51,9 @@ class Keyring : public AccountTest {
   void expect_out_of_reach() const {
     const auto before = everything_in(account_folder);
     HubCall hub;
-    EXPECT_TRUE(hub.call("get_hub_account_status").contains("La session sécurisée est absente."));
+    const auto status = hub.call("get_hub_account_status");
+    EXPECT_TRUE(status.contains("La session sécurisée est absente."));
+    EXPECT_FALSE(status.contains("unauthorized")) << "the page would say that downloads go on as a guest";
     EXPECT_EQ(everything_in(account_folder), before);
   }
 

@@ -30,6 +30,14 @@ HubAccountStatus must_reconnect(HubAccountMetadata account, std::string_view mes
   return account_status_from_metadata(account, message);
 }
 
+/// Not marked: the keyring may be unlocked later, and until then nobody is a guest.
+HubAccountStatus session_out_of_reach(const HubAccountMetadata& account, std::string_view message) {
+  auto status = account_status_from_metadata(account, message);
+  status.status = "error";
+  status.user.reset();
+  return status;
+}
+
 HubAccountStatus status_after_failed_check(const HubAccountMetadata& account, const Failure& failure) {
   if (is_authorization_expired(failure)) {
     ignore(mark_account_unauthorized(account), "the service will refuse the next check too");
@@ -44,7 +52,9 @@ HubAccountStatus status_without_session(const SessionFailure& failure) {
   if (failure.cause == SessionFailure::not_paired) return disconnected_account_status("Aucun compte Talvena relié.");
   if (!failure.metadata) return {.status = "error", .message = "Les métadonnées du compte sont illisibles."};
   if (!failure.has_no_tokens()) return status_after_failed_check(*failure.metadata, failure);
-  return must_reconnect(*failure.metadata, "La session sécurisée est absente. Reconnectez cet appareil.");
+  constexpr std::string_view message = "La session sécurisée est absente. Reconnectez cet appareil.";
+  return failure.cause == SessionFailure::session_lost ? must_reconnect(*failure.metadata, message)
+                                                       : session_out_of_reach(*failure.metadata, message);
 }
 
 Result<AccountDeviceWire> fetch_linked_device(const AccountSession& session) {

@@ -18,6 +18,8 @@ export default {
     'This PC has forgotten the Talvena account. “My library” may still list this PC: remove it on Talvena.',
   'La session n’autorise plus la révocation. Utilisez Ma bibliothèque sur Talvena.':
     'The session no longer allows revocation. Use My library on Talvena.',
+  'La session sécurisée est absente. Reconnectez cet appareil.':
+    'The secure session is missing. Reconnect this device.',
   'La session sécurisée est absente. Révoquez cet appareil depuis Ma bibliothèque.':
     'The secure session is missing. Revoke this device in “My library” on the Talvena website.',
   'Add-on repéré dans ce simulateur.': 'Add-on found in this simulator.',

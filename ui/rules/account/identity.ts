@@ -3,9 +3,15 @@ import { resolveLanguage } from '../../i18n/language'
 
 export const isConnected = ({ status }: HubAccountStatus): boolean => status === 'connected'
 
-/** The session is over: until the account is linked anew, this PC installs as a guest. */
+/** The session is over, or out of reach in a locked keyring. */
 export const mustReconnect = ({ status, deviceId }: HubAccountStatus): boolean =>
   status === 'error' && Boolean(deviceId)
+
+/** Only a session that is over makes this PC a guest, until the account is linked anew. */
+export const reconnectText = ({ lastSyncStatus, message }: HubAccountStatus): string =>
+  lastSyncStatus === 'unauthorized'
+    ? 'Le compte doit être reconnecté. En attendant, ce PC télécharge sans compte.'
+    : message
 
 const firstText = (...texts: (string | null | undefined)[]) => texts.map((text) => text?.trim()).find(Boolean) ?? ''
 

@@ -5,7 +5,7 @@ import { isNativeRuntime } from '../../bridge/host'
 import type { PairingAuthorization } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { every } from '../../lib/ticker'
-import { mustReconnect } from '../../rules/account/identity'
+import { mustReconnect, reconnectText } from '../../rules/account/identity'
 import { hasPairingFailed, pairingCountdown, pairingWarning } from '../../rules/account/pairing'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
@@ -91,12 +91,7 @@ export const SignIn = ({ titleId }: { titleId: string }) => {
               : 'La connexion au compte est disponible dans l’application Talvena Hub installée sur Windows.',
           )}
         </p>
-        {mustReconnect(account) && (
-          <Notice
-            warning
-            text={translate('Le compte doit être reconnecté. En attendant, ce PC télécharge sans compte.')}
-          />
-        )}
+        {mustReconnect(account) && <Notice warning text={translate(reconnectText(account))} />}
         {phase === 'idle' && <Notice text={message} />}
         {authorization ? (
           <PairingSteps key={authorization.deviceCode} authorization={authorization} />
