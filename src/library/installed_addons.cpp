@@ -223,16 +223,18 @@ bool reconcile_folder(std::vector<NativeRegistryEntry>& entries, const Community
 Result<std::vector<NativeRegistryEntry>> get_installed_addons() {
   TRY(const auto targets, detect_community_targets());
   TRY(const auto unfinished, recover_interrupted_bundle_operations(targets));
-  std::vector<NativeRegistryEntry> entries;
-  TRY(change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
+  std::optional<std::vector<NativeRegistryEntry>> entries;
+  auto saved = change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
     auto& stored = registry.document.entries;
     const bool changed = reconcile_installed_addons(stored, targets, unfinished) || registry.needs_rewrite;
     if (changed) entries = stored;
     else entries = std::move(stored);
     return changed;
-  }));
-  std::erase_if(entries, std::not_fn(is_in_place));
-  return entries;
+  });
+  // Listed even when the registry is full or cannot be written, so that something can be uninstalled.
+  if (!entries) return std::unexpected(std::move(saved).error());
+  std::erase_if(*entries, std::not_fn(is_in_place));
+  return *std::move(entries);
 }
 
 bool reconcile_installed_addons(std::vector<NativeRegistryEntry>& entries, const std::vector<CommunityTarget>& targets,

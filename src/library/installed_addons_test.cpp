@@ -51,6 +51,13 @@ TEST_F(InstalledAddons, AreThoseThatStandInTheCommunityFolders) {
   EXPECT_EQ(listed(), "aardvark 1.0 unknown, beta 2.0 unknown, ");
 }
 
+TEST_F(InstalledAddons, AreListedWhenTheRegistryCannotBeWritten) {
+  simulator_.install("demo", {"a"});
+  set_change_hook([](std::string_view, const fs::path&) { return ENOSPC; });
+  EXPECT_EQ(listed(), "demo 1.0 unknown, ");
+  set_change_hook(nullptr);
+}
+
 TEST_F(InstalledAddons, KeepTheirRecordsWhileTheirDiskIsAbsent) {
   simulator_.install("demo", {"a"}, R"("installationId":"00000000-0000-4000-8000-000000000001")");
   EXPECT_EQ(listed(), "demo 1.0 unknown, ");
