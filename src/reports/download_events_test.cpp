@@ -116,6 +116,19 @@ TEST_F(DownloadEvents, GoInBatchesOfAHundredUntilTheFolderIsFull) {
   EXPECT_TRUE(pending());
 }
 
+TEST_F(DownloadEvents, TheOldestFiledOnesMakeRoomForNewOnes) {
+  EXPECT_EQ(stored(start()), "stored");
+  for (int i = 0; i < 9997; ++i) put_file(starts / fmt::format("{}.{}.json", i, i % 2 ? "ack" : "rejected"));
+  put_file(starts / "killed.tmp");
+  put_file(starts / "0.ack.json");
+  ASSERT_TRUE(set_modified(starts / "0.ack.json", Instant() + std::chrono::hours(1)));
+  EXPECT_EQ(stored(start("next")), "stored");
+  EXPECT_EQ(pending().value().size(), 2);
+  EXPECT_EQ(everything_in(starts).size(), 5002);
+  EXPECT_TRUE(is_file(starts / "9996.rejected.json"));
+  EXPECT_FALSE(is_present(starts / "0.ack.json") || is_present(starts / "killed.tmp"));
+}
+
 TEST_F(DownloadEvents, ADamagedPendingFileIsNotSent) {
   const auto text = write_record(start());
   for (const auto& [content, failure] : std::vector<std::pair<std::string, std::string>>{

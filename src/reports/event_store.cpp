@@ -11,7 +11,7 @@
 namespace hub {
 namespace {
 
-constexpr std::size_t max_event_size = 4096, max_folder_entries = 10'000, max_batch = 100;
+constexpr std::size_t max_event_size = 4096, max_folder_entries = 10'000, max_batch = 100, kept_filed_events = 5000;
 constexpr std::string_view pending = ".pending.json", acknowledged = ".ack.json", rejected = ".rejected.json";
 
 constinit std::mutex history_lock;
@@ -54,6 +54,20 @@ Result<std::vector<FolderEntry>> list_scope_folder(const fs::path& folder) {
   return fail("Download history folder is unreadable.");
 }
 
+/// Makes room for new events. The newest filed ones stay: they keep a repeated operation from being reported twice.
+void delete_oldest_filed_events(const fs::path& folder, const std::vector<FolderEntry>& entries) {
+  std::vector<std::pair<Instant, fs::path>> filed;
+  for (const auto& entry : entries) {
+    const auto file = folder / entry.name;
+    if (entry.name.ends_with(".tmp")) ignore(remove_file(file), "the next time tries again");
+    if (!entry.name.ends_with(acknowledged) && !entry.name.ends_with(rejected)) continue;
+    if (const auto status = inspect(file)) filed.emplace_back(status->modified, file);
+  }
+  std::ranges::sort(filed);
+  for (std::size_t i = 0; i + kept_filed_events < filed.size(); ++i)
+    ignore(remove_file(filed[i].second), "the next time tries again");
+}
+
 Result<void> file_event(const fs::path& folder, EventKind kind, const DownloadEvent& event, std::string_view state) {
   const auto source = folder / file_name(event, pending), target = folder / file_name(event, state);
   const bool filed_before = is_present(target);
@@ -91,7 +105,11 @@ Result<void> store_download_event(const HubAccountMetadata& account, EventKind k
     if (is_same_event(stored, event)) return {};
     return fail("Download history event identity conflicts with retained evidence.");
   }
-  TRY(const auto entries, list_scope_folder(folder));
+  TRY(auto entries, list_scope_folder(folder));
+  if (entries.size() >= max_folder_entries) {
+    delete_oldest_filed_events(folder, entries);
+    TRY(entries, list_scope_folder(folder));
+  }
   if (entries.size() >= max_folder_entries)
     return fail("Download history storage limit reached. Contact Talvena support.");
 

@@ -3,8 +3,9 @@
 //
 //   <account folder>/DownloadStarts|DownloadReceipts/<scope>/<eventId>.pending|ack|rejected.json
 //
-// An event is written as pending and renamed once the service has answered; the filed ones are never deleted. Each
-// function holds the history lock while it runs, which is taken before the account's locks and never across a request.
+// An event is written as pending and renamed once the service has answered. The oldest filed ones are deleted when
+// the folder is full. Each function holds the history lock while it runs, which is taken before the account's locks and
+// never across a request.
 
 #include "account/account_file.hpp"
 
