@@ -119,7 +119,9 @@ ScannedFolder read_folder(const fs::path& community, const std::string& name, co
                                   .path = utf8_text(folder),
                                   .has_manifest = manifest.has_value(),
                                   .manifest_title = text_in(manifest, "title"),
-                                  .manifest_version = text_in(manifest, "version"),
+                                  .manifest_version = text_in(manifest, "package_version").or_else([&] {
+                                    return text_in(manifest, "version");
+                                  }),
                                   .manifest_package_name = text_in(manifest, "package_name"),
                                   .has_talvena_install = installed.has_value(),
                                   .talvena_addon_id = text_in(installed, "id"),

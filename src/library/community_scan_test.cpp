@@ -31,6 +31,11 @@ TEST_F(CommunityScan, PairsAFolderWithTheFirstAddOnThatFits) {
   EXPECT_EQ(entry.talvena_version, "1.0");
   EXPECT_TRUE(entry.required_files.empty());
 
+  simulator_.write("folder/manifest.json", R"({"version":"1","package_name":"named"})");
+  EXPECT_EQ(scan().manifest_version, "1");
+  simulator_.write("folder/manifest.json", R"({"version":"1","package_version":"2","package_name":"named"})");
+  EXPECT_EQ(scan().manifest_version, "2");
+
   const ScanPackageRequest by_name{"x", "folder", {}}, by_manifest{"x", "named", {}}, by_addon{"addon", "third", {}},
       other{"Addon", "Folder", {}};
   for (const auto& [packages, required] :
