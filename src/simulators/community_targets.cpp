@@ -48,6 +48,7 @@ std::vector<Location> find_locations() {
 
 /// The packages folder that UserCfg.opt names, taken from the first line that fits.
 std::optional<fs::path> configured_packages_folder(const Location& location) {
+  constexpr std::string_view key = "InstalledPackagesPath";  // other keys begin with the same letters
   const auto file = read_file(child_in_any_case(location.folder, "UserCfg.opt"), limits::simulator_config);
   if (!file || !is_valid_utf8(*file)) return {};
   for (std::string_view config = *file; !config.empty();) {
@@ -55,7 +56,7 @@ std::optional<fs::path> configured_packages_folder(const Location& location) {
     const auto line = trim_white_space(config.substr(0, end));
     config.remove_prefix(std::min(end + 1, config.size()));
     const auto first = line.find('"'), last = line.rfind('"');
-    if (line.starts_with("InstalledPackagesPath") && first != last)
+    if (line.starts_with(key) && first != last && std::string_view(" \t").contains(line[key.size()]))
       return path_from_game(location.profile, line.substr(first + 1, last - first - 1));
   }
   return {};

@@ -78,6 +78,7 @@ TEST_F(CommunityTargets, TakeTheFirstUsableLineOfAConfiguration) {
            {key + "\"\n" + key + "\"" + root + "/a\"", found},
            {key + "\"" + root + "/b\"\n" + key + "\"" + root + "/a\"", "7"},
            {key + "\"a\"\n" + key + "\"" + root + "/a\"", "6"},
+           {"InstalledPackagesPathNextBoot \"" + root + "/b\"\n" + key + "\"" + root + "/a\"", found},
            {key + "\"\"", "6"},
            {key + "\"C:\\a\"", "6"},
            {"installedPackagesPath \"" + root + "/a\"", "6"},
