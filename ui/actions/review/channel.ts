@@ -29,7 +29,9 @@ export const refreshReviewerChannel = async (): Promise<ReviewerCandidatesResult
     }),
   )
   if (refreshes.isCurrent(generation)) {
-    hub.setState({ reviewChannel: { ...channel, accountScope: scope } })
+    // Without a network the list stays: its tab would not come back before the next refresh.
+    if (channel.status !== 'offline' || !canViewPrivateChannel(hub.getState()))
+      hub.setState({ reviewChannel: { ...channel, accountScope: scope } })
     setWork('reviewChannel', false)
   }
   return channel

@@ -99,6 +99,18 @@ test.each([
   expect(hub.getState().operations[0]?.status).toBe(status)
 })
 
+test('a refresh without a network keeps the candidates, and one without the right drops them', async () => {
+  const refreshWith = (status: string) => {
+    native.answers.get_hub_reviewer_candidates = { status, message: '', candidates: [] }
+    return act(refreshReviewerChannel)
+  }
+  await refreshWith('offline')
+  expect(screen.queryByRole('button', { name: 'Réparer' })).not.toBeNull()
+  expect(hub.getState().view).toBe('review')
+  await refreshWith('forbidden')
+  expect(hub.getState().view).toBe('catalog')
+})
+
 test('nothing is sent for a revision that changed while the confirmation was open', async () => {
   await choose('Finaliser après mon essai')
   await screen.findByRole('dialog')
