@@ -2,9 +2,10 @@
 
 #include <sys/stat.h>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "operations/operation_lock.hpp"
+#include "platform/user_folders.hpp"
 #include "support/hub_call.hpp"
 #include "support/installed_examples.hpp"
 
@@ -91,6 +92,10 @@ TEST(CommunityFolder, LosesAConflictingFolderToTheQuarantine) {
     EXPECT_EQ(quarantine("in the way"),
               R"({"error":"Another operation is already running for this package and target."})");
   }
+  const auto test_state = resolve_package_cache_folder().value() / ".reviewer-state/unreadable.json";
+  put_file(test_state);
+  EXPECT_THAT(quarantine("in the way"), testing::HasSubstr("The reviewer recovery state is unreadable"));
+  fs::remove(test_state);
   const auto answer = parse_json(quarantine("in the way"));
   ASSERT_TRUE(answer && answer->find("ok"));
   EXPECT_EQ(text(*answer->find("ok"), "message"), "Conflict folder moved out of Community.");

@@ -58,6 +58,12 @@ TEST(TrustStore, RefusesEverythingElse) {
   const Case cases[] = {
       {[](auto&, auto& record) { record.verified -= 10min + 1s; },
        "Catalog trust proof has expired; refresh the catalog before installing."},
+      {[](auto&, auto& record) {
+         auto index = *record.index;
+         for (auto& publication : index.publications) publication.minimum_hub_version = "99.0.0";
+         record.index = std::make_shared<CompactIndex>(std::move(index));
+       },
+       "This package requires Talvena Hub 99.0.0 or newer."},
       {[](auto& query, auto&) { query.version = "1.1.0"; }, "This Creator publication has been revoked."},
       {[](auto& query, auto&) { query.version = "1.3.0"; }, none},
       {[](auto&, auto& record) { record.publications.clear(); }, none},

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include "packages/simulator_layout.hpp"
+#include "support/catalog_examples.hpp"
 #include "support/package_examples.hpp"
 #include "support/sandbox.hpp"
 
@@ -180,6 +181,18 @@ const std::vector<Hostile>& hostile_packages() {
        "ZIP entry contains a forbidden executable or script signature: readme.txt."},
       {"hidden script", [](auto& p) { p.add("example-scenery/readme.txt", "#!/bin/sh"); },
        "ZIP entry contains a forbidden executable or script signature: readme.txt."},
+      {"hidden program in a bundle",
+       [](auto& p) {
+         p = {.installation = mapped_installation};
+         p.add("extra/readme.txt", "MZ\x90 program");
+       },
+       "ZIP entry contains a forbidden executable or script signature: extra/readme.txt."},
+      {"hidden program for a recipe",
+       [](auto& p) {
+         p = {.installation = std::string(examples::recipe_v1_installation)};
+         p.add("Scenery/readme.txt", "MZ\x90 program");
+       },
+       "ZIP entry contains a forbidden executable or script signature: Scenery/readme.txt."},
       {"10 MB that would become 10 GB",
        [](auto& p) {
          const std::uint64_t size = 10ull << 30;

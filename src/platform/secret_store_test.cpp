@@ -16,6 +16,8 @@ TEST(SecretStore, TellsMissingFromInvalidFromUnreachable) {
 
   const auto file = place.folder / "s.sealed";
   const auto sealed = read_file(file, 1000).value();
+  ASSERT_TRUE(write_secret(place, "the secret", "mine"));
+  EXPECT_NE(read_file(file, 1000), sealed) << "AES-GCM with a repeated nonce gives the key away";
   for (std::size_t at = 0; at < sealed.size(); ++at) {
     put_file(file, sealed.substr(0, at));
     EXPECT_TRUE(is_secret_invalid(read_secret(place, "mine").error())) << "cut at " << at;
