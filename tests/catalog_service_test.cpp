@@ -245,6 +245,13 @@ TEST_F(Catalog, RefusesForgedPublications) {
   }
   control("DELETE", "/switches");
 
+  const auto outdated = document(publication_path(live[0]));
+  control("PUT", "/catalog/publications/" + live[0],
+          fmt::format(R"({{"payload": {{"canonicalManifestSha256": "{:064}"}}}})", 0));
+  ASSERT_EQ(document(publication_path(live[0])).size(), outdated.size()) << "else its length gives it away";
+  serve(publication_path(live[0]), outdated);
+  EXPECT_EQ(refusal(live[0]), "Compact catalog changed; refresh before retrying.");
+
   const std::pair<std::string, std::string> changes[] = {
       {fmt::format(R"({{"key": "stranger", "signature": {{"keyId": "{}"}}}})", settings::catalog_key_id),
        "Creator publication signature verification failed."},
