@@ -23,6 +23,13 @@ class ReviewUnderWay : public testing::Test {
     review.fly();
   }
 
+  static void put_old_archive(const fs::path& folder) {
+    const auto archive = folder / "archive.tvpkg";
+    put_file(archive);
+    for (const auto& path : {archive, folder})
+      fs::last_write_time(path, fs::file_time_type::clock::now() - std::chrono::hours(49));
+  }
+
   const ScopedVariable local{"LOCALAPPDATA", nullptr}, roaming{"APPDATA", nullptr};
   const TemporaryFolder profile{memory_folder(install_room)};
   Files before;
@@ -80,13 +87,28 @@ TEST_F(ReviewUnderWay, PreparePrunesOldArchivesButNotTheFolderOfADownloadThatIsS
   auto review = new_addon();
   review.enter(profile.path());
   const auto cache = resolve_package_cache_folder().value() / ".reviewer";
-  put_file(cache / "old/archive.tvpkg");
-  for (const auto* path : {"old/archive.tvpkg", "old"})
-    fs::last_write_time(cache / path, fs::file_time_type::clock::now() - std::chrono::hours(49));
+  put_old_archive(cache / "old");
   fs::create_directory(cache / "starting");
   EXPECT_EQ(error_of(review.prepare()), "");
   EXPECT_FALSE(is_present(cache / "old"));
   EXPECT_TRUE(is_present(cache / "starting"));
+}
+
+TEST_F(ReviewUnderWay, NoArchiveOfATestIsPruned) {
+  auto review = new_addon();
+  prepare(review);
+  const auto own = reviewer_private_cache_path(review.ticket).value().parent_path();
+  const auto other = own.parent_path() / "other";
+  put_old_archive(own);
+  put_old_archive(other);
+  const auto unreadable = reviewer_state_file_path(review_uuid(2)).value();
+  put_file(unreadable, "damaged");
+  prune_private_cache();
+  EXPECT_TRUE(is_present(other)) << "it may be the archive of the unreadable state";
+  fs::remove(unreadable);
+  prune_private_cache();
+  EXPECT_FALSE(is_present(other));
+  EXPECT_TRUE(is_present(own / "archive.tvpkg"));
 }
 
 TEST_F(ReviewUnderWay, ADamagedSnapshotDeletesNothingAndLeavesTheUninstall) {

@@ -325,6 +325,30 @@ TEST_F(ReviewerTest, ALostAuthorisationUndoesOnlyARunThatWasCutShort) {
   EXPECT_THAT(error_of(run("prepare")), EndsWith(": La version a été retirée."));
 }
 
+TEST_F(ReviewerTest, FinalizingFetchesAMissingArchiveBeforeItChangesAnything) {
+  offer("tvpkg-1", true);
+  ASSERT_EQ(error_of(run("prepare")), "");
+  fly();
+  const auto installed = picture();
+  fs::remove(state().private_cache_path);
+  change_answers(fmt::format("/candidates/{}/{}.tvpkg", id, state().package_sha256), R"("status":404)");
+  EXPECT_NE(error_of(run("finalize")), "");
+  EXPECT_EQ(picture(), installed);
+  control("DELETE", "/switches");
+  EXPECT_EQ(result_of(run("finalize")).status, "passed");
+  EXPECT_EQ(picture(), before);
+}
+
+TEST_F(ReviewerTest, FinalizingRecoversAnInterruptedRunBeforeItSaysSo) {
+  offer("tvpkg-1", true);
+  ASSERT_EQ(error_of(run("prepare")), "");
+  auto interrupted = state();
+  ASSERT_TRUE(record_reviewer_checkpoint(interrupted, "repair-damaged"));
+  EXPECT_THAT(error_of(run("finalize")), HasSubstr("The previous reviewer run was recovered."));
+  EXPECT_EQ(picture(), before);
+  expect_test_ended();
+}
+
 TEST_F(ReviewerTest, TheStartUndoesAnInterruptedRunButIgnoresACopyOfAState) {
   offer("tvpkg-1", true);
   ASSERT_EQ(error_of(run("prepare")), "");

@@ -4,14 +4,10 @@
 #include <set>
 
 #include "base/path_rules.hpp"
-#include "base/uuid.hpp"
-#include "operations/managed_folder.hpp"
 #include "reviewer_channel/tickets.hpp"
 
 namespace hub {
 namespace {
-
-std::unexpected<Failure> unusable() { return fail("{}", unusable_candidate_state); }
 
 std::string folder_key(const fs::path& folder) { return to_lower(utf8_text(canonical_path(folder).value_or(folder))); }
 
@@ -22,17 +18,6 @@ Result<std::set<std::string>> name_keys(const std::vector<std::string>& package_
     keys.insert(to_lower(name));
   }
   return keys;
-}
-
-/// Nothing when the file was removed after the folder was listed.
-Result<std::optional<ReviewerCandidateTestState>> read_state(const fs::path& file) {
-  const auto status = inspect(file);
-  if (!status && is_not_found(status.error())) return std::nullopt;
-  const auto candidate_id = file.stem().string();
-  if (!status || status->kind != EntryKind::file || !is_canonical_uuid_text(candidate_id)) return unusable();
-  TRY(auto state, require_compatible_reviewer_state(file, candidate_id));
-  if (state && !is_consistent_reviewer_state(*state)) return unusable();
-  return state;
 }
 
 /// Community is restored by then. The service may refuse a receipt for good, as for a candidate that has left its list,
@@ -48,24 +33,17 @@ bool has_outdated_receipt(const ReviewerCandidateTestState& state) {
 Result<void> guard_private_channel_installation(const fs::path& community, const std::optional<std::string>& addon_id,
                                                 const std::vector<std::string>& package_names,
                                                 std::string_view beginning_candidate) {
-  TRY(const auto folder, reviewer_state_folder());
-  const auto entries = list_folder(folder);
-  if (!entries && is_not_found(entries.error())) return {};
-  if (!entries) return unusable();
-  TRY(require_real_directory(folder, "Reviewer state"));
+  TRY(const auto states, read_all_reviewer_states());
+  if (states.empty()) return {};
   TRY(const auto names, name_keys(package_names));
-  for (const auto& entry : *entries) {
-    const auto file = folder / entry.name;
-    if (file.extension() != ".json") continue;
-    TRY(const auto state, read_state(file));
-    if (!state || folder_key(state->target_path) != folder_key(community) || has_outdated_receipt(*state)) continue;
+  for (const auto& state : states) {
+    if (folder_key(state.target_path) != folder_key(community) || has_outdated_receipt(state)) continue;
     if (!beginning_candidate.empty() &&
-        (state->candidate_id == beginning_candidate ||
-         classify_reviewer_checkpoint(state->checkpoint) == ReviewerRecoveryClass::receipt_pending))
+        (state.candidate_id == beginning_candidate ||
+         classify_reviewer_checkpoint(state.checkpoint) == ReviewerRecoveryClass::receipt_pending))
       continue;
-    TRY(const auto held, name_keys(held_package_names(*state)));
-    if (addon_id == state->addon_id ||
-        std::ranges::any_of(names, [&](const auto& name) { return held.contains(name); }))
+    TRY(const auto held, name_keys(held_package_names(state)));
+    if (addon_id == state.addon_id || std::ranges::any_of(names, [&](const auto& name) { return held.contains(name); }))
       return fail(
           "Cette installation appartient à une session du canal privé. Ouvrez le canal privé pour la réparer ou la "
           "désinstaller. Aucun fichier n’a été modifié.");

@@ -2,16 +2,30 @@
 
 #include "base/limits.hpp"
 #include "base/uuid.hpp"
+#include "operations/managed_folder.hpp"
 #include "platform/state_file.hpp"
 #include "platform/user_folders.hpp"
 
 namespace hub {
 namespace {
 
+std::unexpected<Failure> unusable() { return fail("{}", unusable_candidate_state); }
+
 Result<fs::path> state_path(std::string_view candidate_id, std::string_view extension) {
   TRY(const auto id, canonical_candidate_id(candidate_id));
   TRY(const auto folder, reviewer_state_folder());
   return folder / fmt::format("{}{}", id, extension);
+}
+
+/// Nothing when the file was removed after the folder was listed.
+Result<std::optional<ReviewerCandidateTestState>> read_listed_state(const fs::path& file) {
+  const auto status = inspect(file);
+  if (!status && is_not_found(status.error())) return std::nullopt;
+  const auto candidate_id = file.stem().string();
+  if (!status || status->kind != EntryKind::file || !is_canonical_uuid_text(candidate_id)) return unusable();
+  TRY(auto state, require_compatible_reviewer_state(file, candidate_id));
+  if (state && !is_consistent_reviewer_state(*state)) return unusable();
+  return state;
 }
 
 }  // namespace
@@ -37,7 +51,7 @@ Result<std::optional<ReviewerCandidateTestState>> require_compatible_reviewer_st
   const auto fits = [&](const std::optional<ReviewerCandidateTestState>& state) {
     return !state || (state->schema_version == candidate_state_schema && state->candidate_id == candidate_id);
   };
-  if (!found || !fits(*found)) return fail("{}", unusable_candidate_state);
+  if (!found || !fits(*found)) return unusable();
   return found;
 }
 
@@ -50,6 +64,21 @@ Result<ReviewerCandidateTestState> read_compatible_reviewer_state(std::string_vi
   TRY(auto state, find_reviewer_state(candidate_id));
   if (!state) return fail("Install this candidate in Community before finalizing its simulator test.");
   return *std::move(state);
+}
+
+Result<std::vector<ReviewerCandidateTestState>> read_all_reviewer_states() {
+  std::vector<ReviewerCandidateTestState> states;
+  TRY(const auto folder, reviewer_state_folder());
+  const auto entries = list_folder(folder);
+  if (!entries && is_not_found(entries.error())) return states;
+  if (!entries) return unusable();
+  TRY(require_real_directory(folder, "Reviewer state"));
+  for (const auto& entry : *entries) {
+    if (fs::path(entry.name).extension() != ".json") continue;
+    TRY(auto state, read_listed_state(folder / entry.name));
+    if (state) states.push_back(*std::move(state));
+  }
+  return states;
 }
 
 Result<FileLock> lock_reviewer_candidate(std::string_view candidate_id) {

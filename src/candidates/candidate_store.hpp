@@ -27,6 +27,8 @@ Result<std::optional<ReviewerCandidateTestState>> require_compatible_reviewer_st
 Result<std::optional<ReviewerCandidateTestState>> find_reviewer_state(std::string_view candidate_id);
 /// The same where a test must be under way.
 Result<ReviewerCandidateTestState> read_compatible_reviewer_state(std::string_view candidate_id);
+/// Of all tests. One that cannot be used fails the whole: nobody knows what it holds.
+Result<std::vector<ReviewerCandidateTestState>> read_all_reviewer_states();
 
 /// Refuses at once when anybody holds it, in this process too.
 Result<FileLock> lock_reviewer_candidate(std::string_view candidate_id);

@@ -21,12 +21,16 @@ namespace {
 
 class FinalizationProofs {
  public:
-  FinalizationProofs(const ReviewerPhase& phase, ReviewerCandidateTestState& state)
-      : phase_(phase), state_(state), community_(phase.target.folder), names_(candidate_package_names(state)) {}
+  FinalizationProofs(const ReviewerPhase& phase, const PrivateCandidatePackage& candidate,
+                     ReviewerCandidateTestState& state)
+      : phase_(phase),
+        candidate_(candidate),
+        state_(state),
+        community_(phase.target.folder),
+        names_(candidate_package_names(state)) {}
 
   Result<void> run(const ReviewerSimulatorProcessObservation& flight) {
     TRY(check_managed_files_before_finalization(community_, state_.managed_file_inventory));
-    TRY(candidate_, open_cached_candidate_package(phase_));
     if (candidate_.contract.root_folder != state_.package_name)
       return fail("Reviewer package root changed after installation.");
     TRY(const auto repaired, prove_repair());
@@ -121,10 +125,10 @@ class FinalizationProofs {
   }
 
   const ReviewerPhase& phase_;
+  const PrivateCandidatePackage& candidate_;
   ReviewerCandidateTestState& state_;
   const fs::path& community_;
   const std::vector<std::string> names_;
-  PrivateCandidatePackage candidate_;
   std::string installation_id_;  // of the primary package, from the last install
 };
 
@@ -140,14 +144,14 @@ Result<void> require_restorable(const ReviewerCandidateTestState& state) {
 
 Result<void> finalize_reviewer_candidate(ReviewerPhase& phase, ReviewerCandidateTestState& state) {
   TRY(check_reviewer_ticket_matches_candidate(state, phase));
-  if (!is_candidate_registered(state))
-    return fail("The previous reviewer run was recovered. Prepare the candidate again before finalizing.");
+  if (!is_candidate_registered(state)) return protected_state_mismatch();
   TRY(select_installed_target(phase, state));
   TRY(const auto flight, require_completed_simulator_run(state));
+  TRY(const auto candidate, fetch_private_candidate_package(phase));
   TRY(require_simulator_closed(state.target_simulator_id));
   TRY(phase.hold, hold_community(phase.target.folder));
   TRY(require_restorable(state));
-  auto proved = FinalizationProofs(phase, state).run(flight);
+  auto proved = FinalizationProofs(phase, candidate, state).run(flight);
   if (!proved) return undo_failed_reviewer_run(state.candidate_id, std::move(proved).error());
   return {};
 }

@@ -155,18 +155,14 @@ Result<PrivateCandidatePackage> fetch_private_candidate_package(const ReviewerPh
   return candidate;
 }
 
-Result<PrivateCandidatePackage> open_cached_candidate_package(const ReviewerPhase& phase) {
-  TRY(const auto archive, reviewer_private_cache_path(phase.ticket));
-  TRY(const auto found, hash_file_with_size(archive));
-  if (!is_promised(found, phase.ticket)) return fail("The exact reviewer candidate is no longer available in cache.");
-  return open_verified_candidate(archive, phase);
-}
-
 void prune_private_cache() {
   const auto root = private_cache_folder();
-  if (!root) return;
+  const auto tests = read_all_reviewer_states();
+  if (!root || !tests) return;
   for (const auto& entry : list_folder(*root).value_or(std::vector<FolderEntry>()))
-    if (entry.kind == EntryKind::folder) prune_candidate_folder(*root / entry.name);
+    if (entry.kind == EntryKind::folder &&
+        std::ranges::find(*tests, entry.name, &ReviewerCandidateTestState::candidate_id) == tests->end())
+      prune_candidate_folder(*root / entry.name);
 }
 
 Result<void> remove_private_archive(const fs::path& archive) {

@@ -16,10 +16,9 @@ Result<fs::path> reviewer_private_cache_path(const HubReviewerDownloadTicket& ti
 
 /// Downloads it unless the cache holds it.
 Result<PrivateCandidatePackage> fetch_private_candidate_package(const ReviewerPhase& phase);
-/// Never downloads.
-Result<PrivateCandidatePackage> open_cached_candidate_package(const ReviewerPhase& phase);
 
-/// Removes the archives and partial downloads of all candidates that are older than 48 hours, as far as it can.
+/// Removes archives and partial downloads older than 48 hours, as far as it can, but none of a candidate under test.
+/// While any test's state is unreadable, all stay.
 void prune_private_cache();
 /// A path outside the private cache is left alone.
 Result<void> remove_private_archive(const fs::path& archive);

@@ -81,6 +81,10 @@ Result<ReviewerTestResult> drive_test(const TestReviewerCandidateRequest& reques
     TRY(recover_reviewer_test(id));
     TRY(state, find_reviewer_state(id));
   }
+  if (is_at(state, restore) && request.phase != "prepare") {
+    TRY(recover_reviewer_test(id));
+    return fail("The previous reviewer run was recovered. Prepare the candidate again before finalizing.");
+  }
   if (is_at(state, manual_uninstall)) return uninstall_reviewer_candidate(request);
   if (state && !state->pending_receipt.is_null()) {
     if (request.phase == "finalize") return run_reviewer_lifecycle_checks(id);
