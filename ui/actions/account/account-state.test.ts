@@ -25,6 +25,22 @@ test('a status asked for before a synchronisation gives way, but may complete th
   expect(account().message).toBe('Nouveau.')
 })
 
+test.each([
+  ['unauthorized', 'error'],
+  ['offline', 'connected'],
+])('a first synchronisation that ends as %s before the account was read leaves it linked', async (answer, status) => {
+  let read = (_: HubAccountStatus) => {}
+  fakeNative({
+    get_hub_account_status: () => new Promise((resolve) => (read = resolve)),
+    sync_hub_installations: { status: answer, message: 'Synchronisé ?' },
+  })
+  const reading = readAccountAtStart()
+  await syncInstallations('startup')
+  read(connected)
+  await reading
+  expect(account()).toMatchObject({ status, deviceId: 'd', lastSyncStatus: answer })
+})
+
 test('an account that cannot be read at the start says why', async () => {
   fakeNative({ get_hub_account_status: () => Promise.reject('Refusé.') })
   await readAccountAtStart()

@@ -14,10 +14,10 @@ export const accountStatusGeneration = new Generation()
 export const applyAccountStatus = (status: HubAccountStatus, generation: number): void =>
   hub.setState(({ hubAccount: current }) => {
     if (accountStatusGeneration.isCurrent(generation)) return { hubAccount: status }
-    const completes = current.status === 'connected' && status.status === 'connected' && !current.deviceId
-    if (!completes) return {}
+    if (current.deviceId || !status.deviceId) return {}
+    // At the start, the synchronisation may have ended first: what it said stays, but it doesn't know the account.
     const known = Object.fromEntries(Object.entries(current).filter(([, value]) => value != null))
-    return { hubAccount: { ...status, ...known } }
+    return { hubAccount: { ...status, ...known, ...(current.status === 'disconnected' && { status: status.status }) } }
   })
 
 export const readAccountAtStart = async (): Promise<void> => {
