@@ -145,24 +145,25 @@ class RunningDownload {
       failure.retry_after = parse_retry_after_seconds(response.header("Retry-After").value_or(""));
       return std::unexpected(failure);
     }
-    std::string_view beginning;
+    const auto length = response.content_length();
+    PacedResponseReader reader{.response = std::move(response),
+                               .interrupted = interrupted,
+                               .pacing = {.rate = slot_ ? slot_->policy.download_policy.max_bytes_per_second : 0},
+                               .history = download_.history};
     if (offset == 0 || verdict.discards_partial) {
-      // The page of a hotel's network, or of a maintenance, may answer 200 without a length.
-      beginning = response.read().value_or("");
-      if (!beginning.starts_with(zip_signature))
+      const auto beginning = reader.peek();
+      if (!beginning)
+        return retryable(fmt::format("Unable to read {}: {}", download_.texts.label, beginning.error().message));
+      // A captive portal or a maintenance page may answer 200 without a length.
+      if (!beginning->starts_with(zip_signature))
         return retryable("Another page answered for the package: the package connection was interrupted.");
     }
     if (verdict.discards_partial) {
       discard_partial();
       offset = 0;
-      report(16, "Serveur sans reprise, redemarrage", 0, response.content_length());
+      report(16, "Serveur sans reprise, redemarrage", 0, length);
     }
 
-    PacedResponseReader reader{.response = std::move(response),
-                               .interrupted = interrupted,
-                               .pacing = {.rate = slot_ ? slot_->policy.download_policy.max_bytes_per_second : 0},
-                               .history = download_.history,
-                               .unread = beginning};
     const auto size =
         stream_transfer_to_file(std::move(reader), {download_.file, offset, total, download_.texts}, reporter_);
     if (!size) return retryable(size.error().message);

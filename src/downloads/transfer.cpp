@@ -86,13 +86,18 @@ Clock::time_point PacingState::admit(std::size_t size, Clock::time_point current
   return *deadline;
 }
 
-Result<std::string_view> PacedResponseReader::operator()() {
+Result<std::string_view> PacedResponseReader::peek() {
   if (unread.empty()) {
     const auto arrived = response.read();
     if (!arrived) return fail("the package connection was interrupted.");
     unread = *arrived;
   }
-  if (unread.empty()) return unread;
+  return unread;
+}
+
+Result<std::string_view> PacedResponseReader::operator()() {
+  TRY(const auto ready, peek());
+  if (ready.empty()) return ready;
   if (history && record_download_start(*history)) history = nullptr;
   // Small chunks keep a paced download's progress smooth; an unpaced one is faster with large writes.
   const auto chunk = pacing.rate ? unread.substr(0, transfer_chunk_size) : unread;

@@ -57,8 +57,10 @@ struct PacedResponseReader {
   std::stop_token interrupted;  // by a pause or a cancellation; the response listens to the same token
   PacingState pacing;
   DownloadStartRecorder* history = nullptr;
-  std::string_view unread;  // of what the response gave last
+  std::string_view unread = {};  // of what the response gave last
 
+  /// What comes next, which stays unread.
+  Result<std::string_view> peek();
   Result<std::string_view> operator()();
 };
 

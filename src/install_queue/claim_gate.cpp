@@ -26,8 +26,7 @@ Result<QueueTarget> check_queue_lease_for_install(const LocalClaim& claim, const
 }
 
 Result<QueueItem> renew_lease(const LocalQueue& local, const LocalClaim& claim) {
-  TRY(const auto context, resolve_queue_account_context());
-  if (derive_queue_scope(context.metadata) != local.scope) return fail_authorization_expired();
+  TRY(const auto context, resolve_queue_account_context(local));
   return post_queue_item_status(context, claim, claim.item.status, std::nullopt, "claim");
 }
 

@@ -148,8 +148,7 @@ Result<void> record_pending_queue_outcome(LocalQueue& local, LocalClaim& claim, 
 }
 
 Result<QueueItem> send_report(LocalQueue& local, LocalClaim& claim, const QueueStatus& report) {
-  TRY(const auto context, resolve_queue_account_context());
-  if (derive_queue_scope(context.metadata) != local.scope) return fail_authorization_expired();
+  TRY(const auto context, resolve_queue_account_context(local));
   if (report.status == "completed") {
     TRY(const auto progress, local_claim_progress(claim));
     if (!are_all_completed(progress)) return fail("The native registry has not confirmed this exact installation.");

@@ -62,6 +62,12 @@ Result<QueueAccountContext> resolve_queue_account_context() {
   return session;
 }
 
+Result<QueueAccountContext> resolve_queue_account_context(const LocalQueue& local) {
+  TRY(auto context, resolve_queue_account_context());
+  if (derive_queue_scope(context.metadata) != local.scope) return fail_authorization_expired();
+  return context;
+}
+
 Result<HubAccountMetadata> read_queue_account() {
   TRY(auto account, read_hub_account_metadata());
   if (!account) return fail_authorization_expired();

@@ -15,6 +15,8 @@ Instant service_time();
 using QueueAccountContext = AccountSession;
 
 Result<QueueAccountContext> resolve_queue_account_context();
+/// The same for a claim in `local`: fails with `authorization_expired` when another account is paired by now.
+Result<QueueAccountContext> resolve_queue_account_context(const LocalQueue& local);
 
 /// For work that must not depend on the network or the keyring.
 Result<HubAccountMetadata> read_queue_account();

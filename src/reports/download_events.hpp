@@ -5,8 +5,7 @@
 //   record_download_receipt()
 //
 // A start is best effort and never disturbs the download. A receipt is part of the install, and its failure fails it,
-// unless the account is no longer usable. Each stored event starts an upload in the
-// background.
+// unless the account is no longer usable. Each stored event starts an upload in the background.
 
 #include "catalog/publication.hpp"
 #include "reports/event_store.hpp"
