@@ -31,8 +31,7 @@ const candidate = {
 
 const { installQueueBridge, ...others } = bridge
 const functions = { ...others, ...installQueueBridge }
-type Helper =
-  'invokeNativeCommand' | 'isProfileV2' | 'subscribeInstallProgress' | 'unknownDownloadCache' | 'unknownInstallerCache'
+type Helper = 'isProfileV2' | 'subscribeInstallProgress' | 'unknownDownloadCache' | 'unknownInstallerCache'
 
 /** The calls to make. Its type demands a row for every function of the bridge. */
 const calls: { [Name in Exclude<keyof typeof functions, Helper>]: Parameters<(typeof functions)[Name]>[] } = {

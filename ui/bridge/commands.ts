@@ -45,7 +45,7 @@ import type {
   SyncReason,
 } from './records'
 
-export const invokeNativeCommand = async <Answer>(command: string, args?: object): Promise<Answer> => {
+const invokeNativeCommand = async <Answer>(command: string, args?: object): Promise<Answer> => {
   try {
     return (await invoke(command, args)) as Answer
   } catch (failure) {
@@ -60,7 +60,7 @@ const requireNative = (message: string) => {
 
 // ---- shell and links --------------------------------------------------------------------------------------------
 
-export type DeepLinkDiagnostic = { action: string; severity: string; statusLabel: string }
+type DeepLinkDiagnostic = { action: string; severity: string; statusLabel: string }
 
 export const recordDeepLinkProcessed = async (diagnostic: DeepLinkDiagnostic): Promise<void> => {
   if (isNativeRuntime()) await request('record_deep_link_processed', diagnostic)
@@ -88,7 +88,6 @@ export const getInstalledAddons = async (
 
 const noScan = (message: string): CommunityScanReport => ({
   scannedAt: new Date().toISOString(),
-  targetName: 'Community',
   canScan: false,
   message,
   folders: [],
@@ -178,7 +177,6 @@ export const unknownDownloadCache = (message: string): DownloadCacheStatus => ({
   packageCount: 0,
   totalBytes: 0,
   maxBytes: 0,
-  overLimit: false,
   message,
 })
 export const unknownInstallerCache = (message: string): InstallerCacheStatus => ({
@@ -187,10 +185,8 @@ export const unknownInstallerCache = (message: string): InstallerCacheStatus => 
   installerCount: 0,
   totalBytes: 0,
   partialCount: 0,
-  partialBytes: 0,
   maxInstallers: 0,
   maxBytes: 0,
-  overLimit: false,
   message,
 })
 
@@ -398,13 +394,7 @@ export const setSavedAddon = async (addonId: string, enabled: boolean): Promise<
 // ---- private test channel ---------------------------------------------------------------------------------------
 
 export const getReviewerCandidates = async (): Promise<ReviewerCandidatesResult> =>
-  isNativeRuntime()
-    ? invokeNativeCommand('get_hub_reviewer_candidates')
-    : {
-        status: 'disconnected',
-        message: translate('Le canal de test prive est disponible dans Talvena Hub desktop.'),
-        candidates: [],
-      }
+  isNativeRuntime() ? invokeNativeCommand('get_hub_reviewer_candidates') : { status: 'disconnected', candidates: [] }
 
 export const getReviewerCandidateImage = (candidateId: string, screenshotId: string) =>
   invokeNativeCommand<HubReviewImage>('get_hub_reviewer_candidate_image', { candidateId, screenshotId })

@@ -26,12 +26,10 @@ export type SelectedTarget = {
   targetToken: string
   simulatorId: SimulatorId
   logicalTarget?: LogicalTarget
-  source?: string
 }
 
 export type CommunityScanEntry = {
   name: string
-  path: string
   hasManifest: boolean
   manifestTitle?: Maybe<string>
   manifestVersion?: Maybe<string>
@@ -40,18 +38,16 @@ export type CommunityScanEntry = {
   requiredFiles: string[]
   missingRequiredFiles: string[]
   corruptManagedFiles: string[]
-  checkedManagedFiles: string[]
 }
 
 export type CommunityScanReport = {
   scannedAt: string
-  targetName: string
   canScan: boolean
   message: string
   folders: CommunityScanEntry[]
 }
 
-export type QuarantineResult = { packageName: string; quarantinePath: string; message: string }
+export type QuarantineResult = { quarantinePath: string }
 
 // ---- installed add-ons ------------------------------------------------------------------------------------------
 
@@ -66,7 +62,6 @@ export type NativeRegistryEntry = {
   packageName: string
   sourceChecksum: string
   managedFiles: string[]
-  cachePath?: Maybe<string>
   cacheHit: boolean
   targetToken?: Maybe<string>
   simulatorId?: Maybe<string>
@@ -74,7 +69,6 @@ export type NativeRegistryEntry = {
   creatorAddonVersionId?: Maybe<string>
   creatorPublicationId?: Maybe<string>
   catalogId?: Maybe<string>
-  catalogSequence?: Maybe<number>
   packageProfile?: Maybe<string>
   integrityState: 'current' | 'repair' | 'incomplete' | 'unavailable' | 'unknown'
   /** Only in the answer to an install: where an older version remains that it could not remove. */
@@ -83,11 +77,8 @@ export type NativeRegistryEntry = {
 
 // ---- signed catalogue -------------------------------------------------------------------------------------------
 
-export type CatalogTrust = {
+type CatalogTrust = {
   trustId: string
-  mode: string
-  keyId: string
-  addonBindingCount: number
   catalogId: string
   sequence: number
   revokedPublicationIds: string[]
@@ -117,15 +108,13 @@ export type BridgeAddon = {
 
 // ---- documentation and prerequisites ----------------------------------------------------------------------------
 
-export type InstalledDocumentationFile = {
+type InstalledDocumentationFile = {
   id: string
-  path: string
   role: string
   title: string
-  sha256: string
   sizeBytes: number
 }
-export type DocumentationListing = { addonId: string; version: string; files: InstalledDocumentationFile[] }
+export type DocumentationListing = { files: InstalledDocumentationFile[] }
 
 export type PrerequisitesRequest = {
   catalogTrustId: string
@@ -161,7 +150,6 @@ export type DownloadCacheStatus = {
   packageCount: number
   totalBytes: number
   maxBytes: number
-  overLimit: boolean
   message: string
 }
 
@@ -171,10 +159,8 @@ export type InstallerCacheStatus = {
   installerCount: number
   totalBytes: number
   partialCount: number
-  partialBytes: number
   maxInstallers: number
   maxBytes: number
-  overLimit: boolean
   message: string
 }
 
@@ -183,7 +169,6 @@ export type InstallStage =
 
 export type InstallProgressEvent = {
   operationId: string
-  addonId: string
   packageName: string
   stage: InstallStage
   progress: number
@@ -200,7 +185,7 @@ export type InstallProgressEvent = {
 
 // ---- account ----------------------------------------------------------------------------------------------------
 
-export type DownloadPolicy = { tier: string; maxBytesPerSecond: number; maxConcurrentDownloads: number }
+type DownloadPolicy = { tier: string; maxBytesPerSecond: number; maxConcurrentDownloads: number }
 export type HubAccountUser = { id: number; username: string; name: string; email: string }
 
 export type HubAccountStatus = {
@@ -241,7 +226,6 @@ export type InstallationSyncResult = {
 /** The list writes simulators without a hyphen. */
 export type QueueSimulatorId = 'msfs2020' | 'msfs2024'
 export type QueueTarget = { simulatorId: QueueSimulatorId; targetToken: string }
-export type QueueLocalTarget = QueueTarget & { completed: boolean }
 export type QueueItemStatus =
   'pending' | 'claimed' | 'downloading' | 'installing' | 'completed' | 'blocked' | 'cancelled'
 
@@ -255,7 +239,7 @@ export type QueueItem = {
   reasonCode?: Maybe<string>
   ownedByDevice: boolean
   /** This PC's destinations, in the answer to a claim. */
-  localTargets: QueueLocalTarget[]
+  localTargets: QueueTarget[]
 }
 
 export type QueueState = {
@@ -281,7 +265,6 @@ export type ReviewCandidateScreenshot = {
 
 export type HubReviewCandidate = {
   candidateId: string
-  submissionId: string
   revisionId: string
   addon: { id: string; versionId: string; title: string; version: string }
   package: {
@@ -289,19 +272,12 @@ export type HubReviewCandidate = {
     sha256: string
     profile: string
     byteSize: number
-    manifestArtifactId: string
     manifestSha256: string
-    manifestByteSize: number
   }
-  builtAt: string
   testStatus: 'passed' | 'failed' | 'blocked' | 'not-tested'
   predecessor?: Maybe<{
     versionId: string
-    version: string
-    publicationId: string
-    artifactId: string
     sha256: string
-    byteSize: number
   }>
   presentation?: Maybe<{
     type: string
@@ -317,7 +293,6 @@ export type HubReviewCandidate = {
 
 export type ReviewerCandidatesResult = {
   status: 'available' | 'forbidden' | 'disconnected' | 'offline' | 'error'
-  message: string
   candidates: HubReviewCandidate[]
 }
 export type HubReviewImage = { dataUrl: string }
@@ -340,7 +315,7 @@ export type ReviewerTestResult = {
 
 // ---- update of the Hub itself -----------------------------------------------------------------------------------
 
-export type HubReleasePlatform = {
+type HubReleasePlatform = {
   id: string
   fileName: string
   downloadUrl: string
@@ -360,7 +335,6 @@ export type HubReleaseAnswer = {
   installerCheck: { status: string; message: string; statusCode?: number; contentType?: string; contentLength?: number }
 }
 export type PreparedHubUpdate = {
-  fileName: string
   cachePath: string
   sha256: string
   sizeBytes: number

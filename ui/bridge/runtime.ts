@@ -3,9 +3,8 @@ import { isNativeRuntime } from './host'
 
 export { isNativeRuntime }
 
-export type RuntimeCapabilities = {
+type RuntimeCapabilities = {
   runtime: 'desktop' | 'web'
-  canChooseCommunityFolder: boolean
   canDetectSimulator: boolean
   canWriteFiles: boolean
   modeLabel: string
@@ -17,7 +16,6 @@ const native = isNativeRuntime()
 /** For the support details; keeps the language in which the page started. */
 export const runtimeCapabilities: Readonly<RuntimeCapabilities> = {
   runtime: native ? 'desktop' : 'web',
-  canChooseCommunityFolder: native,
   canDetectSimulator: native,
   canWriteFiles: native,
   modeLabel: native ? 'Application de bureau' : translate('Aperçu navigateur'),

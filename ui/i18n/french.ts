@@ -23,15 +23,9 @@ export const frenchWording: ReadonlyMap<string, string> = new Map(
       'Ce lien Talvena Hub ne correspond pas au catalogue chargé.',
     'Conflit deplace': 'Conflit déplacé',
     'Conflit resolu': 'Conflit résolu',
-    'Cycle detecte :': 'Cycle détecté :',
-    Dependances: 'Dépendances',
     "Dependance prevue dans la file d'installation.": 'Dépendance prévue dans la file d’installation.',
     'Dependance Talvena disponible : le Hub peut tenter de l’installer. Son absence ne bloque pas cet add-on.':
       'Dépendance Talvena disponible : le Hub peut tenter de l’installer. Son absence ne bloque pas cet add-on.',
-    'Dependance Talvena presente au catalogue mais sans archive installable.':
-      'Dépendance Talvena présente au catalogue mais sans archive installable.',
-    'Dependance Talvena requise introuvable dans le catalogue.':
-      'Dépendance Talvena requise introuvable dans le catalogue.',
     'Dossier {0} deja gere par le Hub. {1}': 'Dossier {0} déjà géré par le Hub. {1}',
     'Dossier {0} detecte dans Community et deja gere par le Hub. {1}':
       'Dossier {0} détecté dans Community et déjà géré par le Hub. {1}',

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import { readStored, writeStored } from '../lib/storage'
 
 export type Language = 'fr' | 'en'
-export type LanguagePreference = Language | 'auto'
+type LanguagePreference = Language | 'auto'
 
 const storageKey = 'talvena-hub-language'
 const isPreference = (value: unknown): value is LanguagePreference =>

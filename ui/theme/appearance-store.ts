@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 
 export type AppearancePreference = 'auto' | 'light' | 'dark'
-export type AppearanceMode = 'light' | 'dark'
+type AppearanceMode = 'light' | 'dark'
 
 type Appearance = {
   getSnapshot(): AppearancePreference

@@ -12,7 +12,7 @@ type PagesOptions = {
   chosen?: { id: string; position: number }
 }
 
-export type Pages<Item> = {
+type Pages<Item> = {
   shown: Item[]
   page: number
   count: number

@@ -94,7 +94,6 @@ const selectRoot = (item: QueueItem, addon: CatalogAddon, folder: CommunityTarge
     simulatorLabel: simulatorLabel(folder.simulatorId),
     action: 'install',
     status: 'error',
-    progress: 0,
     message,
   })
   return undefined

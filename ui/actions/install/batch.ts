@@ -27,7 +27,7 @@ import { duringRun, isRunStopped, runContext } from './run'
 import { chooseTargets } from './target-choice'
 import { selectTarget } from './targets'
 
-export type Batch = {
+type Batch = {
   addons: readonly CatalogAddon[]
   /** Names the batch in the activity. */
   label: string
@@ -48,7 +48,7 @@ const summaryOf = ({ addons: [addon, second], label }: Batch) => ({
 
 const refuse = (batch: Batch, reason: string, recovery?: SettingsSection): void => {
   const message = translate`Installation bloquée avant le téléchargement. ${recovery ? reason : friendlyError(reason)}`
-  addOperation({ ...summaryOf(batch), action: 'queue', status: 'error', progress: 0, message })
+  addOperation({ ...summaryOf(batch), action: 'queue', status: 'error', message })
   showNotice(reason, recovery)
 }
 
@@ -58,7 +58,6 @@ const reportInstalled = (batch: Batch, places: readonly { target: SelectedTarget
     id: `installed-${Date.now()}`,
     action: 'link',
     status: 'done',
-    progress: 100,
     message: translate('Déjà installé dans les simulateurs sélectionnés compatibles'),
     simulatorLabel: simulatorListLabel(places.map(({ target }) => target.simulatorId)),
     notifyOnSuccess: true,
@@ -173,7 +172,6 @@ const runRoots = async (batch: Batch, roots: readonly InstallRoot[]) => {
           simulatorLabel: simulatorLabel(simulatorId),
           action: 'queue',
           status: 'error',
-          progress: 100,
           message: reason,
         }),
     })

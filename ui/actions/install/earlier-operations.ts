@@ -40,9 +40,9 @@ const show = (id: string): void => {
 /** The answer went to the page before, so the last stage tells how it ended. */
 const end = (id: string): void => {
   const stage = hub.getState().operations.find((record) => record.id === id)?.transfer?.stage
-  if (stage === 'done') updateOperation(id, { status: 'done', progress: 100, message: translate('Installé') })
-  else if (stage === 'cancelled') updateOperation(id, { status: 'cancelled', progress: 100, message: 'Annule' })
-  else updateOperation(id, { status: 'error', progress: 100, message: translate('Installation interrompue') })
+  if (stage === 'done') updateOperation(id, { status: 'done', message: translate('Installé') })
+  else if (stage === 'cancelled') updateOperation(id, { status: 'cancelled', message: 'Annule' })
+  else updateOperation(id, { status: 'error', message: translate('Installation interrompue') })
 }
 
 /** Keeps the lease of the list's item that such an install serves. */

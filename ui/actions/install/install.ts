@@ -25,7 +25,7 @@ import { forgetTransfer } from './pending-transfers'
 import { recordInstall, reloadRegistry } from './registry'
 import { isRunStopped } from './run'
 
-export type Install = {
+type Install = {
   addon: CatalogAddon
   action: InstallAction
   target: SelectedTarget | null
@@ -43,7 +43,7 @@ export type Install = {
 }
 
 /** `failure` is what was thrown, if anything. */
-export type InstallResult = { ok: boolean; cancelled?: boolean; failure?: unknown }
+type InstallResult = { ok: boolean; cancelled?: boolean; failure?: unknown }
 
 type Checked = Install & { target: SelectedTarget }
 
@@ -85,7 +85,7 @@ const subjectOf = ({ addon, action, target, parentOperationId }: Install) => ({
 // 'Diagnostic bloquant' and 'Annule' stay untranslated: operationMessage looks for them.
 const refuse = (install: Checked): InstallResult => {
   const id = `blocked-${install.addon.id}-${Date.now()}-${install.target.simulatorId}`
-  addOperation({ ...subjectOf(install), id, status: 'error', progress: 100, message: 'Diagnostic bloquant' })
+  addOperation({ ...subjectOf(install), id, status: 'error', message: 'Diagnostic bloquant' })
   showNotice(
     translate('L’installation ne peut pas démarrer. Consultez les points à vérifier sur la fiche de l’add-on.'),
   )

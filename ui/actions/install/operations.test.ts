@@ -13,14 +13,12 @@ const operation = (changes: Partial<NewOperation> = {}): NewOperation => ({
   addonName: 'Altiport',
   action: 'install',
   status: 'running',
-  progress: 0,
   message: '',
   ...changes,
 })
 const record = (changes: Partial<NewOperation> = {}): OperationRecord => ({ startedAt: 1, ...operation(changes) })
 const event = (changes: Partial<InstallProgressEvent> = {}): InstallProgressEvent => ({
   operationId: 'o',
-  addonId: 'a',
   packageName: 'altiport',
   stage: 'download',
   progress: 40,
@@ -77,7 +75,7 @@ describe('progress', () => {
   test('reaches only the running record of its operation', () => {
     addOperation(operation({ paused: true }))
     receiveProgress(event({ progress: 130, bytesProcessed: 512, totalBytes: 1024 }))
-    expect(only()).toMatchObject({ progress: 100, paused: true, message: 'Téléchargement', detail: '512 o / 1 Ko' })
+    expect(only()).toMatchObject({ paused: true, message: 'Téléchargement', detail: '512 o / 1 Ko' })
     expect(stagePercent(only())).toBe(50)
     receiveProgress(event({ stage: 'cancelled' }))
     expect(only().paused).toBe(false)

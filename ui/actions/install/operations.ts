@@ -44,13 +44,13 @@ export const addOperation = (operation: NewOperation, opensDrawer = true): void 
   }))
 }
 
-/** Adds a running record. `finish` ends it at 100 %. */
-export const startOperation = (operation: Omit<NewOperation, 'status' | 'progress'>, opensDrawer = true) => {
-  addOperation({ ...operation, status: 'running', progress: 0 }, opensDrawer)
+/** Adds a running record. */
+export const startOperation = (operation: Omit<NewOperation, 'status'>, opensDrawer = true) => {
+  addOperation({ ...operation, status: 'running' }, opensDrawer)
   return {
     update: (changes: Partial<NewOperation>) => updateOperation(operation.id, changes),
     finish: (status: Exclude<OperationRecord['status'], 'running'>, message: string, detail?: string) =>
-      updateOperation(operation.id, { status, message, detail, progress: 100 }),
+      updateOperation(operation.id, { status, message, detail }),
   }
 }
 
@@ -77,7 +77,6 @@ export const clearFinishedOperations = (): void =>
 const applyProgressEvent = (record: OperationRecord, event: InstallProgressEvent): Partial<NewOperation> => {
   const mayPause = event.stage === 'download' || event.stage === 'queued'
   return {
-    progress: Number.isFinite(event.progress) ? Math.min(100, Math.max(0, event.progress)) : 0,
     transfer: event,
     message: record.cancelRequested ? translate('Annulation en cours…') : event.message,
     detail: progressSummary(event),

@@ -4,7 +4,6 @@ import type { ReviewerCandidatesResult } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { Generation } from '../../lib/generation'
 import { watch } from '../../lib/store'
-import { errorText } from '../../lib/text-rules'
 import { endAll } from '../../lib/ticker'
 import { accountScope } from '../../rules/account/identity'
 import { setWork } from '../../state/busy'
@@ -22,11 +21,7 @@ export const refreshReviewerChannel = async (): Promise<ReviewerCandidatesResult
   setWork('reviewChannel', scope !== '')
   if (!scope) return undefined
   const channel = await getReviewerCandidates().catch(
-    (failure): ReviewerCandidatesResult => ({
-      status: 'error',
-      message: errorText(failure) || translate("Le canal privé de validation n'a pas pu être actualisé."),
-      candidates: [],
-    }),
+    (): ReviewerCandidatesResult => ({ status: 'error', candidates: [] }),
   )
   if (refreshes.isCurrent(generation)) {
     // Without a network the list stays: its tab would not come back before the next refresh.

@@ -9,4 +9,4 @@ export const releaseRecord = (idPrefix: string) =>
 export const recordReleaseStep = (
   idPrefix: string,
   outcome: Pick<OperationRecord, 'status' | 'message' | 'detail' | 'notifyOnSuccess'>,
-): void => addOperation({ ...releaseRecord(idPrefix), progress: 100, ...outcome })
+): void => addOperation({ ...releaseRecord(idPrefix), ...outcome })

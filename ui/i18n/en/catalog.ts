@@ -155,7 +155,6 @@ export default {
   'Ouverture…': 'Opening…',
   'Impossible d’ouvrir ce document.': 'This document could not be opened.',
   'Dossier de documentation indisponible.': 'Documentation folder unavailable.',
-  "Le canal privé de validation n'a pas pu être actualisé.": 'The private validation channel could not be refreshed.',
   'L’état local d’une version de test n’a pas pu être relu. Community n’a pas été modifié.':
     'The local state of a test version could not be read again. Community was not changed.',
   'L’accès à cette version privée a changé. Actualisez le catalogue avant de continuer.':
@@ -257,19 +256,13 @@ export default {
     'Adopted add-on: {0} file(s) must be normalised by the Hub.',
   '{0} fichier(s) attendu(s) manquent dans le registre local.':
     '{0} expected file(s) are missing from the local registry.',
-  'Cible non confirmée': 'Target not confirmed',
   'MSFS 2020 · Community': 'MSFS 2020 · Community',
   'MSFS 2024 · Community2024': 'MSFS 2024 · Community2024',
   'MSFS 2024 · Community (compatibilité 2020)': 'MSFS 2024 · Community (2020 compatibility)',
-  'Vérification requise': 'Verification required',
   'Informations d’installation': 'Installation information',
   'Chargez la fiche avant de vérifier son installation.': 'Open the details before checking this installation.',
   'Cette publication est indisponible.': 'This publication is unavailable.',
   'Installation bloquée': 'Installation blocked',
-  'Installation prête': 'Ready to install',
-  'Mise à jour prête': 'Ready to update',
-  'Réparation prête': 'Ready to repair',
-  'Réparation indisponible': 'Repair unavailable',
   'Déjà installé': 'Already installed',
   'Publication Talvena': 'Talvena publication',
   "Aucune publication signée et vérifiée n'autorise cette installation.":
@@ -322,12 +315,6 @@ export default {
   'Aucun dossier {0} detecte par le registre ou le dernier scan Community.':
     'No {0} folder detected by the registry or the last Community scan.',
   'Aucun dossier {0} gere par le Hub.': 'No {0} folder managed by the Hub.',
-  Dependances: 'Dependencies',
-  'Cycle detecte :': 'Cycle detected:',
-  'Dependance Talvena requise introuvable dans le catalogue.':
-    'Required Talvena dependency not found in the catalogue.',
-  'Dependance Talvena presente au catalogue mais sans archive installable.':
-    'Talvena dependency in the catalogue, but without an installable archive.',
   'Cet add-on a été retiré du catalogue et ne peut plus être installé.':
     'This add-on has been withdrawn from the catalogue and can no longer be installed.',
   'Mettez à jour le Hub pour installer cet add-on.': 'Update the Hub to install this add-on.',
@@ -363,11 +350,6 @@ export default {
     'The Hub cannot confirm that the installation is complete. Use Repair to restore the add-on.',
   'Mise à jour disponible': 'Update available',
   'Une version plus récente de cet add-on est disponible.': 'A newer version of this add-on is available.',
-  'Éléments associés': 'Related items',
-  'L’ordre des éléments associés n’a pas pu être déterminé. Vous pouvez continuer l’installation.':
-    'The order of the related items could not be determined. You can continue with the installation.',
-  'Cet add-on est indiqué comme nécessaire par l’auteur. Son installation est indisponible pour le moment ; vous pouvez continuer avec l’add-on choisi.':
-    'The author lists this add-on as necessary. It cannot be installed at the moment; you can continue with the add-on you chose.',
   'Le Hub tentera aussi d’installer cet élément associé. S’il est indisponible, l’installation de l’add-on choisi pourra continuer.':
     'The Hub will also try to install this related item. If it is unavailable, the add-on you chose can still be installed.',
   'Le Hub ne peut pas encore valider automatiquement ce prérequis externe.':

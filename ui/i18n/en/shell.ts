@@ -19,8 +19,6 @@ export default {
     'The installer cache is available in Talvena Hub desktop.',
   'La pause est disponible dans Talvena Hub sur votre PC.': 'Pausing is available in Talvena Hub on your PC.',
   'L’appairage est disponible dans Talvena Hub desktop.': 'Pairing is available in Talvena Hub desktop.',
-  'Le canal de test prive est disponible dans Talvena Hub desktop.':
-    'The private test channel is available in Talvena Hub desktop.',
   'La mise à jour du Hub nécessite l’application Windows.': 'Updating the Hub requires the Windows application.',
   Community: 'Community',
   "Aucune cible Community n'est configurée.": 'No Community target is configured.',

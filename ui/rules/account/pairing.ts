@@ -2,7 +2,7 @@ import type { PairingAuthorization } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { type ErrorRules, firstMatch } from '../install/friendly-errors'
 
-export type PairingPhase = 'idle' | 'starting' | 'waiting' | 'connected' | 'expired' | 'denied' | 'error'
+type PairingPhase = 'idle' | 'starting' | 'waiting' | 'connected' | 'expired' | 'denied' | 'error'
 
 export type Pairing = {
   /** The pending pairing. It outlives the phase "error": polling goes on. */

@@ -23,7 +23,7 @@ export type CatalogEntry = {
 export type InstallBlocker =
   'missing-creator-proof' | 'revoked-publication' | 'unsupported-package-profile' | 'minimum-hub-version'
 
-export type AddonPackage = {
+type AddonPackage = {
   formatVersion: string
   minHubVersion: string
   downloadSizeBytes: number
@@ -39,19 +39,14 @@ export type AddonPackage = {
   requiredFiles?: string[]
   publicationEnvelope?: PublicationEnvelope
   catalogTrustId?: string
-  catalogUrl?: string
-  catalogId?: string
-  catalogSequence?: number
 }
 
 export type CatalogAddon = Omit<DisplayCard, 'thumbnail'> & {
   catalogCard: boolean
-  description: string
-  descriptionHtml?: string
   packageName: string
   checksum: string
   previewImage?: DisplayCard['thumbnail']
-  media?: { source: 'creator-signed'; publicationId: string; screenshots: Screenshot[] }
+  media?: { screenshots: Screenshot[] }
   hub: { installable: boolean; blocker?: InstallBlocker; readonly reason?: string }
   package: AddonPackage
   catalogEntry?: CatalogEntry

@@ -3,7 +3,7 @@ import { hosts, webOrigin } from '../../lib/settings'
 import { parseUrl } from '../../lib/url'
 import type { CatalogAddon } from './addon'
 
-export type Picture = { url: string; altText: string; width: number; height: number }
+type Picture = { url: string; altText: string; width: number; height: number }
 export type ArtworkVariant = 'addon-thumb' | 'mini-thumb' | 'detail-visual'
 
 const publicFolders = ['/api/v2/creator/objects/screenshots/', '/media/', '/images/']

@@ -8,14 +8,13 @@ export const maxSelectionSize = 128
 export const maxSelectionBytes = 32 * 1024 * 1024
 
 type Options = { maxPublications?: number; dependencies?: boolean; isCancelled?: () => boolean }
-type Selection = { roots: CatalogAddon[]; addons: CatalogAddon[] }
 
-/** Fails when a chosen add-on cannot be hydrated; one that is only required is left out. */
+/** Answers the catalogue with what could be hydrated. Fails when a chosen add-on cannot be hydrated; one that is only required is left out. */
 export const hydrateSelection = async (
   roots: readonly CatalogAddon[],
   catalog: readonly CatalogAddon[],
   { maxPublications = maxSelectionSize, dependencies = true, isCancelled = () => false }: Options = {},
-): Promise<Selection> => {
+): Promise<CatalogAddon[]> => {
   const rootIds = new Set(roots.map(({ id }) => id))
   const catalogById = new Map(catalog.map((addon) => [addon.id, addon]))
   const attempted = new Set<string>()
@@ -68,6 +67,5 @@ export const hydrateSelection = async (
     wave = dependencies ? wave.flatMap(({ id }) => requiredBy(hydrated.get(id))) : []
   }
 
-  const inPlace = (addon: CatalogAddon) => hydrated.get(addon.id) ?? addon
-  return { roots: roots.map(inPlace), addons: catalog.map(inPlace) }
+  return catalog.map((addon) => hydrated.get(addon.id) ?? addon)
 }

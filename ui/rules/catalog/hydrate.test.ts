@@ -116,8 +116,7 @@ test('what an add-on requires is hydrated with it; only the chosen ones may fail
   ])
   maker.catalog.publications.delete(uuid(1003))
   const selection = await hydrateSelection([addons[0]!], addons)
-  expect(selection.addons.map(isHydrated)).toEqual([true, true, false, true])
-  expect(selection.roots.map(isHydrated)).toEqual([true])
+  expect(selection.map(isHydrated)).toEqual([true, true, false, true])
   await expect(hydrateSelection([addons[2]!], addons)).rejects.toThrow()
   await expect(hydrateSelection([addons[0]!], addons, { isCancelled: () => true })).rejects.toThrow('cancelled')
 })
@@ -126,7 +125,7 @@ test('a selection is limited to 128 publications', async () => {
   const dependencies = [130, 131, 132].map(uuid)
   const { addons } = await openCatalog([needing(200, ...dependencies), ...several(132)])
   const roots = addons.slice(0, 127)
-  const { addons: prepared } = await hydrateSelection(roots, addons)
+  const prepared = await hydrateSelection(roots, addons)
   expect(prepared.filter(isHydrated)).toHaveLength(128)
   await expect(hydrateSelection(addons.slice(0, 129), addons)).rejects.toThrow(
     'Cette sélection est trop volumineuse pour être préparée en une seule fois.',

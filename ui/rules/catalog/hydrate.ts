@@ -47,7 +47,7 @@ const isTrusted = ({ trust, catalogUrl }: CreatorPublicationResponse, entry: Cat
 const installable = (
   card: CatalogAddon,
   envelope: PublicationEnvelope,
-  { trust, catalogUrl }: CreatorPublicationResponse,
+  { trust }: CreatorPublicationResponse,
 ): Publication => {
   const signed = envelope.signedPayload
   const { installation } = signed
@@ -59,11 +59,7 @@ const installable = (
   return {
     compatibility: simulatorsOf(signed.compatibility),
     checksum: `sha256-${digest}`,
-    media: {
-      source: 'creator-signed',
-      publicationId: envelope.publicationId,
-      screenshots: [...signed.screenshots].sort((a, b) => a.position - b.position),
-    },
+    media: { screenshots: [...signed.screenshots].sort((a, b) => a.position - b.position) },
     hub: { installable: true },
     package: {
       ...card.package,
@@ -79,9 +75,6 @@ const installable = (
       conflicts: installation.conflicts,
       publicationEnvelope: envelope,
       catalogTrustId: trust.trustId,
-      catalogUrl,
-      catalogId: trust.catalogId,
-      catalogSequence: trust.sequence,
     },
   }
 }

@@ -25,7 +25,7 @@ test('joins each card with its signed entry', async () => {
   })
   expect(catalog.addons[1]).toMatchObject({
     id: uuid(2),
-    description: 'In a line.',
+    summary: 'In a line.',
     hub: { installable: false, reason: 'Les informations d’installation seront vérifiées avant de continuer.' },
     package: { formatVersion: 'tvpkg-1', downloadSizeMb: 5 },
     catalogEntry: { indexTrustId: 'trust-7', eligible: true, hydrated: false },

@@ -233,7 +233,6 @@ const toCard = (
   return {
     ...card,
     catalogCard: true,
-    description: card.summary,
     packageName: '',
     checksum: '',
     previewImage: thumbnail,

@@ -19,7 +19,7 @@ import type { CatalogAddon } from './addon'
 import { verifiedIdentity } from './presentation'
 import { isUnique, list, read } from './values'
 
-export type PrerequisiteRequest = {
+type PrerequisiteRequest = {
   /** Identifies the request and the signed content that it is about. */
   key: string
   payload: Readonly<PrerequisitesRequest>

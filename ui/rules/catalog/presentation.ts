@@ -12,7 +12,7 @@ import type { CatalogAddon } from './addon'
 import { isDescriptionSizeAllowed } from './sanitize-description'
 import { read } from './values'
 
-export type PresentationRequest = {
+type PresentationRequest = {
   key: string
   url: string
   addonId: string

@@ -5,7 +5,7 @@ import { utf8Bytes } from '../../lib/text-rules'
 import { parseUrl } from '../../lib/url'
 
 export type DescriptionNode = string | DescriptionElement
-export type DescriptionElement = {
+type DescriptionElement = {
   tag: string
   href?: string
   align?: string

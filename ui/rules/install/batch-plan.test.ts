@@ -39,7 +39,6 @@ const play = async (scenario: Scenario) => {
   const roots = folders.map(targetOf).flatMap((target) =>
     asked.map((number) => ({
       addon: card(number),
-      action: 'install' as const,
       target,
       targetKey: targetKey(target),
     })),

@@ -8,12 +8,12 @@ import { type CatalogAddon, isUnhydratedCard } from '../catalog/addon'
 import { hydrateSelection, maxSelectionBytes, maxSelectionSize } from '../catalog/hydrate-selection'
 import { dehydrateAddon } from '../catalog/keep-hydrated'
 import { orderDependencies } from './dependency-order'
-import { evaluateDestination, type InstallAction, installedForPlanning } from './destination-item'
+import { evaluateDestination, type InstallAction, isInstalledForPlanning } from './destination-item'
 import type { InstallRoot } from './destinations'
 import type { InstalledRegistry } from './installations'
 import { targetKey } from './targets'
 
-export type WaitingInstall = { addonName: string; simulatorId: SimulatorId }
+type WaitingInstall = { addonName: string; simulatorId: SimulatorId }
 export type DownloadQueue = { active: number; pending: readonly WaitingInstall[] }
 export const emptyQueue: DownloadQueue = { active: 0, pending: [] }
 
@@ -21,7 +21,7 @@ export type PlanTotals = { completed: number; failed: number; cancelled: boolean
 
 type Placed = { addon: CatalogAddon; target: SelectedTarget }
 
-export type PlannedInstall = Placed & {
+type PlannedInstall = Placed & {
   action: InstallAction
   /** Everything that is planned for the same target. */
   plannedIds: readonly string[]
@@ -79,8 +79,8 @@ const planTarget = (roots: [InstallRoot, ...InstallRoot[]], context: PlanContext
     refuse(root, reason)
     return []
   })
-  const installed = installedForPlanning(registry, target, catalog)
-  const ordered = includeDependencies ? orderDependencies({ addons, catalog, installed }).orderedAddons : addons
+  const isInstalled = (addonId: string) => isInstalledForPlanning(addonId, registry, target, catalog)
+  const ordered = includeDependencies ? orderDependencies(addons, catalog, isInstalled) : addons
   const planned = ordered.filter(({ id }) => !refused.has(id))
   const plannedIds = planned.map(({ id }) => id)
   return planned.map((addon) => ({ addon, target, plannedIds }))
@@ -185,7 +185,7 @@ export const runHydratingPlan = async (
   const load = async ({ addon, target }: InstallRoot): Promise<CatalogAddon[] | undefined> => {
     try {
       const card = cards.filter(({ id }) => id === addon.id)
-      const { addons } = await hydrateSelection(card, cards, { dependencies, isCancelled })
+      const addons = await hydrateSelection(card, cards, { dependencies, isCancelled })
       return addons.filter((other, position) => other !== cards[position])
     } catch (failure) {
       if (isStopped()) return undefined

@@ -92,17 +92,16 @@ export const evaluateDestination = (
   }
 }
 
-/** The add-ons that a plan need not install on the target. */
-export const installedForPlanning = (
+/** A plan need not install this dependency on the target. */
+export const isInstalledForPlanning = (
+  addonId: string,
   registry: InstalledRegistry,
   target: SelectedTarget,
   catalog: readonly CatalogAddon[],
-) => ({
-  has: (addonId: string): boolean => {
-    const entries = entriesOn(registry, addonId, target.targetToken)
-    if (entries.length === 0) return false
-    const addon = catalog.find(({ id }) => id === addonId)
-    if (addon) return evaluateDestination(addon, target, registry).satisfied === true
-    return !registryObstacle(entries, target) && !entries.some(needsRepair)
-  },
-})
+): boolean => {
+  const entries = entriesOn(registry, addonId, target.targetToken)
+  if (entries.length === 0) return false
+  const addon = catalog.find(({ id }) => id === addonId)
+  if (addon) return evaluateDestination(addon, target, registry).satisfied === true
+  return !registryObstacle(entries, target) && !entries.some(needsRepair)
+}

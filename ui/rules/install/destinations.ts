@@ -1,9 +1,9 @@
 // The destinations offered for a set of add-ons: one for each detected folder, then one for each simulator.
-import type { CommunityTarget, LogicalTarget, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
+import type { CommunityTarget, LogicalTarget, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { groupBy, uniqueBy } from '../../lib/group-by'
 import type { CatalogAddon } from '../catalog/addon'
-import { type DestinationItem, evaluateDestination, type InstallAction, isSignedFor } from './destination-item'
+import { type DestinationItem, evaluateDestination, isSignedFor } from './destination-item'
 import type { InstalledRegistry } from './installations'
 import { matchesTarget, targetFromCandidate, targetKey } from './targets'
 
@@ -31,9 +31,7 @@ export type DestinationOption = {
 export type InstallRoot = {
   targetKey: string
   addon: CatalogAddon
-  action: InstallAction
   target: SelectedTarget
-  installation?: NativeRegistryEntry
 }
 
 export const membersOf = ({ memberTargets, target }: DestinationOption): SelectedTarget[] => memberTargets ?? [target]
@@ -233,8 +231,8 @@ export const installRootsFor = (
         translate('Une destination sélectionnée n’est plus disponible. Actualisez la détection avant de continuer.'),
       )
     }
-    return option.items.flatMap(({ addon, action, installation, target = option.target }) =>
-      action ? { targetKey: targetKey(target), addon, action, target, installation } : [],
+    return option.items.flatMap(({ addon, action, target = option.target }) =>
+      action ? { targetKey: targetKey(target), addon, target } : [],
     )
   })
 

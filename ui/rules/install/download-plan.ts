@@ -5,7 +5,7 @@ import { translate } from '../../i18n/translate'
 import { readStored, writeStored } from '../../lib/storage'
 
 /** 0 means no limit. */
-export type DownloadPlan = {
+type DownloadPlan = {
   tier: 'guest' | 'member' | 'korva'
   maxBytesPerSecond: number
   maxConcurrentDownloads: number

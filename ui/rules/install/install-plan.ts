@@ -5,12 +5,12 @@ import { translate } from '../../i18n/translate'
 import { isNative } from '../../lib/settings'
 import { type CatalogAddon, isUnhydratedCard } from '../catalog/addon'
 import { type Conflict, type Dependency, isSupportedProfile } from '../catalog/install-contract'
-import { type DiskCheck, expectedFiles, type IntegrityState, integrityState } from './install-state'
+import { type DiskCheck, type IntegrityState, integrityState } from './install-state'
 import { hasCatalogueUpdate } from './installations'
 
 type Wording = { label: string; message: string }
 
-export type Diagnostic = Wording & {
+type Diagnostic = Wording & {
   id: string
   severity: 'ok' | 'warning' | 'error'
   /** For the user; the label and message themselves are for support. */
@@ -19,10 +19,7 @@ export type Diagnostic = Wording & {
 
 export type InstallPlan = {
   canInstall: boolean
-  actionLabel: string
-  targetLabel: string
   diagnostics: Diagnostic[]
-  managedFiles: string[]
 }
 
 /** Add-on id → its installation in the folder in question. */
@@ -276,10 +273,8 @@ const conflictDiagnostic = (conflict: Conflict, situation: Situation): Diagnosti
 
 // ---- the plan -------------------------------------------------------------------------------------------------------------------
 
-const unverifiedPlan = (addon: CatalogAddon, targetLabel: string): InstallPlan => ({
+const unverifiedPlan = (addon: CatalogAddon): InstallPlan => ({
   canInstall: false,
-  actionLabel: translate('Vérification requise'),
-  targetLabel,
   diagnostics: [
     {
       id: 'publication-loading',
@@ -290,20 +285,11 @@ const unverifiedPlan = (addon: CatalogAddon, targetLabel: string): InstallPlan =
         : addon.hub.reason || translate('Cette publication est indisponible.'),
     },
   ],
-  managedFiles: [],
 })
-
-const actionLabel = (addon: CatalogAddon, entry: NativeRegistryEntry | undefined, state: IntegrityState): string => {
-  if (!entry) return translate('Installation prête')
-  if (state.status === 'update' || hasCatalogueUpdate(addon, entry)) return translate('Mise à jour prête')
-  if (state.status !== 'repair') return translate('Déjà installé')
-  return state.canRepair ? translate('Réparation prête') : translate('Réparation indisponible')
-}
 
 export const buildInstallPlan = (situation: Situation): InstallPlan => {
   const { addon, installed, communityTarget, diskCheck } = situation
-  const targetLabel = communityTarget?.name ?? translate('Cible non confirmée')
-  if (isUnhydratedCard(addon)) return unverifiedPlan(addon, targetLabel)
+  if (isUnhydratedCard(addon)) return unverifiedPlan(addon)
 
   const entry = installed.get(addon.id)
   const state = integrityState(addon, entry, diskCheck)
@@ -323,14 +309,7 @@ export const buildInstallPlan = (situation: Situation): InstallPlan => {
       ? [ok('conflicts-none', translate('Conflits'), translate('Aucun conflit connu dans le catalogue.'))]
       : []),
   ]
-  const canInstall = isClear(diagnostics)
-  return {
-    canInstall,
-    actionLabel: canInstall ? actionLabel(addon, entry, state) : translate('Installation bloquée'),
-    targetLabel,
-    diagnostics,
-    managedFiles: expectedFiles(addon),
-  }
+  return { canInstall: isClear(diagnostics), diagnostics }
 }
 
 export const diagnosticDisplay = ({ label, message, display }: Diagnostic): Wording => display ?? { label, message }
@@ -340,7 +319,7 @@ export const detailDiagnostics = (plan: InstallPlan): InstallPlan => {
   const diagnostics = plan.diagnostics.filter(
     ({ id }) => !/^(?:target-|dependency-|logical-target-incompatible$)/.test(id),
   )
-  return { ...plan, diagnostics, canInstall: isClear(diagnostics) }
+  return { canInstall: isClear(diagnostics), diagnostics }
 }
 
 /** Why no folder at all can take the add-on; nothing when one may. */

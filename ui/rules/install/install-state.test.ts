@@ -23,7 +23,6 @@ import {
 
 const target = { targetToken: 'token', simulatorId: 'msfs-2024', logicalTarget: 'msfs-2024-community' } as const
 const disk = (changes: Partial<DiskCheck>): DiskCheck => ({
-  checkedFiles: [],
   missingFiles: [],
   corruptFiles: [],
   ...changes,
@@ -171,13 +170,13 @@ test('a scanned folder belongs to the add-on that its name, manifest or Hub file
   const folders = [
     folder({ name: 'one', missingRequiredFiles: ['one/a'] }),
     folder({ manifestPackageName: 'one', missingRequiredFiles: ['one/a', 'one/b'] }),
-    folder({ talvenaAddonId: second.id, checkedManagedFiles: ['x'] }),
+    folder({ talvenaAddonId: second.id }),
     folder({ name: 'unknown' }),
   ]
-  const scan = { scannedAt: '', targetName: '', canScan: true, message: '', folders }
+  const scan = { scannedAt: '', canScan: true, message: '', folders }
   expect(Object.fromEntries(diskChecksFromScan(catalog, scan))).toEqual({
-    [first.id]: disk({ checkedFiles: ['manifest.json'], missingFiles: ['one/a', 'one/b'] }),
-    [second.id]: disk({ checkedFiles: ['x'] }),
+    [first.id]: disk({ missingFiles: ['one/a', 'one/b'] }),
+    [second.id]: disk({}),
   })
   expect(diskChecksFromScan(catalog, { ...scan, canScan: false }).size).toBe(0)
 })

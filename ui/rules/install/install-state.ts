@@ -6,7 +6,7 @@ import { type CatalogAddon, isUnhydratedCard } from '../catalog/addon'
 import { hasCatalogueUpdate, type InstalledRegistry, rootFolderOf } from './installations'
 
 /** What a Community scan found of one add-on; paths are relative to the Community folder. */
-export type DiskCheck = { checkedFiles: string[]; missingFiles: string[]; corruptFiles: string[] }
+export type DiskCheck = { missingFiles: string[]; corruptFiles: string[] }
 
 export type IntegrityState = {
   status: 'unknown' | 'healthy' | 'update' | 'repair'
@@ -14,7 +14,6 @@ export type IntegrityState = {
   label: string
   message: string
   expectedFiles: string[]
-  trackedFiles: string[]
   registryMissingFiles: string[]
   diskChecked: boolean
   diskMissingFiles: string[]
@@ -44,7 +43,7 @@ const addonRootFolder = (addon: CatalogAddon): string => {
   return folder
 }
 
-export const expectedFiles = (addon: CatalogAddon, packageName?: string): string[] => {
+const expectedFiles = (addon: CatalogAddon, packageName?: string): string[] => {
   if (isUnhydratedCard(addon)) return []
   const folder = packageName || addonRootFolder(addon)
   const { requiredFiles = commonFiles } = addon.package
@@ -139,13 +138,11 @@ export const integrityState = (
   diskCheck?: DiskCheck,
 ): IntegrityState => {
   const expected = expectedFiles(addon, entry?.packageName)
-  const tracked = entry?.managedFiles ?? []
   const isCard = isUnhydratedCard(addon)
-  const registryMissing = entry && !isCard ? without(expected, tracked) : []
+  const registryMissing = entry && !isCard ? without(expected, entry.managedFiles) : []
   const { missingFiles: diskMissing = [], corruptFiles: diskCorrupt = [] } = diskCheck ?? {}
   const files: Files = {
     expectedFiles: expected,
-    trackedFiles: tracked,
     registryMissingFiles: registryMissing,
     diskChecked: diskCheck !== undefined,
     diskMissingFiles: diskMissing,
@@ -220,13 +217,11 @@ export const groupIntegrityState = (
   if (entries.length < 2 && absent.length === 0) return base
 
   const absentFiles = absent.flatMap((folder) => expectedFiles(addon, folder))
-  const ofAll = (list: 'trackedFiles' | 'diskMissingFiles' | 'diskCorruptFiles') =>
-    union(...states.map((state) => state[list]))
+  const ofAll = (list: 'diskMissingFiles' | 'diskCorruptFiles') => union(...states.map((state) => state[list]))
   const withAbsent = (list: 'expectedFiles' | 'registryMissingFiles' | 'missingFiles') =>
     union(...states.map((state) => state[list]), absentFiles)
   const files: Files = {
     expectedFiles: withAbsent('expectedFiles'),
-    trackedFiles: ofAll('trackedFiles'),
     registryMissingFiles: withAbsent('registryMissingFiles'),
     diskChecked: base.diskChecked,
     diskMissingFiles: ofAll('diskMissingFiles'),
@@ -330,7 +325,6 @@ export const matchScannedFolder = (
 export const diskCheckOf = (folder: CommunityScanEntry): DiskCheck | undefined => {
   if (folder.requiredFiles.length === 0) return undefined
   return {
-    checkedFiles: folder.checkedManagedFiles?.length ? folder.checkedManagedFiles : folder.requiredFiles,
     missingFiles: folder.missingRequiredFiles,
     corruptFiles: folder.corruptManagedFiles,
   }
@@ -349,7 +343,6 @@ export const diskChecksFromScan = (
     if (!addon) continue
     const known = checks.get(addon.id)
     checks.set(addon.id, {
-      checkedFiles: union(known?.checkedFiles ?? [], check.checkedFiles),
       missingFiles: union(known?.missingFiles ?? [], check.missingFiles),
       corruptFiles: union(known?.corruptFiles ?? [], check.corruptFiles),
     })

@@ -17,7 +17,6 @@ export type OperationRecord = {
   accountScopeKey?: string
   /** An 'uninstall' that ends a reviewer's test and brings the previous version back. */
   isAbandon?: boolean
-  progress: number
   status: 'running' | 'done' | 'error' | 'cancelled'
   canCancel?: boolean
   cancelRequested?: boolean

@@ -9,7 +9,7 @@ import { type DestinationOption, membersOf, offersTarget, preferredDestinationKe
 import { belongsTo, selectedSimulatorIds, simulatorListLabel } from './targets'
 
 /** With `recovery`, the user can put it right in that section of the settings. */
-export type Refusal = { status: 'blocked'; reason: string; recovery?: 'installations' }
+type Refusal = { status: 'blocked'; reason: string; recovery?: 'installations' }
 
 export type DestinationResolution =
   | { status: 'ready'; options: DestinationOption[] }

@@ -3,7 +3,7 @@ import { readStored, writeStored } from '../../lib/storage'
 export const setupSteps = ['welcome', 'account', 'simulators', 'ready'] as const
 const statuses = ['started', 'deferred', 'complete'] as const
 export type SetupStep = (typeof setupSteps)[number]
-export type SetupStatus = (typeof statuses)[number]
+type SetupStatus = (typeof statuses)[number]
 export type SetupProgress = { status: SetupStatus; step: SetupStep }
 
 const storageKey = 'talvena-hub-setup-v1'

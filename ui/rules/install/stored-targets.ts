@@ -20,7 +20,6 @@ const storedTarget = v.pipe(
     targetToken: v.pipe(v.string(), v.maxLength(4096), v.regex(/\S/)),
     simulatorId: v.picklist(simulatorIds),
     logicalTarget: v.optional(v.picklist(logicalTargets)),
-    source: v.optional(shortText),
   }),
   v.check(({ logicalTarget, simulatorId }) => !logicalTarget || belongsTo(logicalTarget, simulatorId)),
 )

@@ -12,9 +12,9 @@ export const belongsTo = (logicalTarget: unknown, simulatorId: SimulatorId): boo
   logicalTargets.some((known) => known === logicalTarget && known.startsWith(`${simulatorId}-`))
 
 export const targetFromCandidate = (detected: CommunityTarget): SelectedTarget | undefined => {
-  const { label, exists, targetToken, simulatorId, logicalTarget, source } = detected
+  const { label, exists, targetToken, simulatorId, logicalTarget } = detected
   if (!exists || !targetToken?.trim() || !belongsTo(logicalTarget, simulatorId)) return undefined
-  return { name: label, mode: nativeModeMarker, targetToken, simulatorId, logicalTarget, source }
+  return { name: label, mode: nativeModeMarker, targetToken, simulatorId, logicalTarget }
 }
 
 /** The folder that holds an installation. The registry does not record its logical target. */

@@ -25,7 +25,7 @@ export type ScanRow = {
   version?: string
 }
 
-export type CommunityScanView = {
+type CommunityScanView = {
   result: CommunityScanReport
   /** What needs the user first: conflicts, folders to add, folders to check, then the rest; each in the scan's order. */
   rows: ScanRow[]

@@ -107,7 +107,6 @@ export const linkRecord = (status: 'done' | 'error', { prefix, ...head }: Record
   ...head,
   id: `${prefix}-${Date.now()}`,
   action: 'link',
-  progress: 100,
   status,
 })
 

@@ -3,7 +3,7 @@ import { parseUrl, resolveAgainstPage } from '../../lib/url'
 import { isUuidLower } from '../../lib/uuid'
 
 const actions = ['install', 'update', 'repair', 'uninstall', 'open'] as const
-export type LinkAction = (typeof actions)[number]
+type LinkAction = (typeof actions)[number]
 
 export type DeepLinkRequest = {
   action: LinkAction

@@ -3,7 +3,7 @@ import { translate } from '../../i18n/translate'
 import { maskReportText } from './redact'
 import { timingSummaryLines } from './timings'
 
-export type ReportInputs = {
+type ReportInputs = {
   version: string
   catalogVersion: string
   catalogStatus: string

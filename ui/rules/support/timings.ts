@@ -1,6 +1,6 @@
 /** How long the last catalogue loads, descriptions and searches took; for the support report only. */
 const metrics = ['catalogue', 'description', 'search'] as const
-export type TimingMetric = (typeof metrics)[number]
+type TimingMetric = (typeof metrics)[number]
 
 const keptSamples = 40
 const samples = new Map<TimingMetric, number[]>()

@@ -78,7 +78,7 @@ const Controls = ({ record }: CardProps) => {
   )
 }
 
-export const Steps = memo(({ current = -1, paused }: { current?: number; paused?: boolean }) => (
+const Steps = memo(({ current = -1, paused }: { current?: number; paused?: boolean }) => (
   <ol aria-label={translate('Étapes de l’installation')}>
     {installSteps.map((step, position) => {
       const isComplete = position < current
@@ -179,7 +179,7 @@ const Card = memo(({ record }: CardProps) =>
 )
 
 /** A change of state shows at once. New figures wait for a frame of their own: painting distant cards together is expensive. */
-export const OperationCard = memo(({ record }: CardProps) => {
+const OperationCard = memo(({ record }: CardProps) => {
   const state = [stateText(record), record.transfer?.stage, record.canCancel, record.pausePending].join()
   return <Card record={useInTurn(record, state)} />
 })

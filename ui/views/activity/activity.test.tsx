@@ -20,7 +20,6 @@ const add = (id: string, changes: Partial<NewOperation> = {}) =>
       addonName: id,
       action: 'install',
       status: 'running',
-      progress: 0,
       message: '',
       ...changes,
     }),

@@ -14,7 +14,7 @@ import { DescriptionText } from './DescriptionText'
 
 type PresentedAddon = { addon: CatalogAddon; catalogUrl: string }
 
-/** The presentation from the maker's site; the catalogue's own description until it comes, and when it doesn't. */
+/** The presentation from the maker's site; the catalogue's summary until it comes, and when it doesn't. */
 export const AddonDescription = ({ addon, catalogUrl, onSettled }: PresentedAddon & { onSettled: () => void }) => {
   const request = buildPresentationRequest(addon, catalogUrl)
   const [answer, setAnswer] = useState<{ url: string; presentation?: AddonPresentation }>()
@@ -37,8 +37,8 @@ export const AddonDescription = ({ addon, catalogUrl, onSettled }: PresentedAddo
     if (isSettled) onSettled()
   }, [isSettled, onSettled])
 
-  const shown = (answer?.url === request?.url && answer?.presentation) || addon
-  return <DescriptionText text={shown.description} html={shown.descriptionHtml} />
+  const presentation = answer?.url === request?.url ? answer?.presentation : undefined
+  return <DescriptionText text={presentation?.description ?? addon.summary} html={presentation?.descriptionHtml} />
 }
 
 export const AddonSiteLink = ({ addon, catalogUrl }: PresentedAddon) => {

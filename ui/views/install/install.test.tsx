@@ -48,7 +48,7 @@ const setUp = (addons: CatalogAddon[], entries: NativeRegistryEntry[] = []) => {
       const { operationId, addonId, targetToken, targetSimulatorId: simulatorId } = request
       const entry = makeEntry(addons.find(({ id }) => id === addonId) as CatalogAddon, { targetToken, simulatorId })
       const report = (stage: InstallStage) =>
-        receiveProgress({ operationId, addonId, packageName: '', stage, progress: 1, message: stage })
+        receiveProgress({ operationId, packageName: '', stage, progress: 1, message: stage })
       started.push({ ...request, report, succeed: (answer = entry) => resolve(answer), fail })
     })
   const native = fakeNative({
@@ -280,7 +280,7 @@ test('after a crash of the page, an install that still runs is listed, and nothi
   const ended = waitForEarlierOperations([id])
   expect([mayStart('install'), mayStart('listRun'), mayStart('resume')]).toEqual([false, false, false])
   expect(state().operations).toMatchObject([{ id, addonName: addon.name, status: 'running', canCancel: true }])
-  receiveProgress({ operationId: id, addonId: addon.id, packageName: '', stage: 'done', progress: 100, message: '' })
+  receiveProgress({ operationId: id, packageName: '', stage: 'done', progress: 100, message: '' })
   native.answers['shell:ready'] = ['install_addon_package']
   native.answers.get_installed_addons = [makeEntry(addon)]
   await ended

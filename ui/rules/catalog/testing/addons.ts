@@ -49,18 +49,15 @@ export const makeEntry = (addon: CatalogAddon, changes: Partial<NativeRegistryEn
 
 export const makeFolder = (changes: Partial<CommunityScanEntry>): CommunityScanEntry => ({
   name: 'folder',
-  path: '',
   hasManifest: true,
   requiredFiles: [],
   missingRequiredFiles: [],
   corruptManagedFiles: [],
-  checkedManagedFiles: [],
   ...changes,
 })
 
 export const makeScan = (...folders: CommunityScanEntry[]): CommunityScanReport => ({
   scannedAt: '2026-12-26T10:00:00Z',
-  targetName: 'Community',
   canScan: true,
   message: `${folders.length} folder(s) detected.`,
   folders,
