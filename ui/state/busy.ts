@@ -5,10 +5,12 @@ import { type HubState, hub, useHub, type Work } from './hub-state'
 import { showNotice } from './navigation'
 
 const replacesHub: Work[] = ['releasePreparation', 'releaseInstallation']
+/** An open question about simulators counts as work under way. */
+type Obstacle = Work | 'targetChoice'
 /** Each of these excludes all the others. */
 const exclusive: Work[] = ['files', 'run', 'scan', 'review', 'cacheClearing', ...replacesHub]
-const exclusiveOrChoice: Work[] = [...exclusive, 'targetChoice']
-const anyChange: Work[] = [...exclusiveOrChoice, 'account', 'list']
+const exclusiveOrChoice: Obstacle[] = [...exclusive, 'targetChoice']
+const anyChange: Obstacle[] = [...exclusiveOrChoice, 'account', 'list']
 
 /** What keeps an action from starting. */
 const refusedDuring = {
@@ -30,12 +32,14 @@ const refusedDuring = {
   recovery: [...anyChange, 'catalogLoad'],
   releaseCheck: [...replacesHub, 'releaseCheck'],
   cacheStatus: ['cacheClearing'],
-} satisfies Record<string, Work[]>
+} satisfies Record<string, Obstacle[]>
 
 type Action = keyof typeof refusedDuring
 
-export const mayStart = (action: Action, { work }: Pick<HubState, 'work'> = hub.getState()): boolean =>
-  !refusedDuring[action].some((other) => work.has(other))
+export const mayStart = (action: Action, state: Pick<HubState, 'work' | 'targetChoice'> = hub.getState()): boolean =>
+  !refusedDuring[action].some((other: Obstacle) =>
+    other === 'targetChoice' ? state.targetChoice !== null : state.work.has(other),
+  )
 
 export const useMayStart = (action: Action): boolean => useHub((state) => mayStart(action, state))
 

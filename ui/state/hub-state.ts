@@ -71,7 +71,6 @@ export type Work =
   | 'resume' // an interrupted download is being checked or resumed
   | 'review' // a step of a reviewer's test
   | 'reviewChannel' // the list of candidates is being loaded
-  | 'targetChoice'
   | 'scan'
   | 'cacheClearing'
   | 'account'
@@ -101,9 +100,8 @@ export type HubState = {
   view: View
   sidebarFolded: boolean
   debugMode: boolean
-  /** A new revision asks for the section again, even for the same one. */
-  settingsRequest: { section: SettingsSection; revision: number }
-  supportRequest: number
+  /** A new object asks for the section again, even for the same one. */
+  settingsRequest: { section: SettingsSection }
   notice: { message: string; section?: SettingsSection; action?: { label: string; run: () => void } } | null
   question: Question | null
   work: ReadonlySet<Work>
@@ -180,8 +178,7 @@ export const initialState = (): HubState => ({
   view: 'dashboard',
   sidebarFolded: true,
   debugMode: false,
-  settingsRequest: { section: 'installations', revision: 0 },
-  supportRequest: 0,
+  settingsRequest: { section: 'installations' },
   notice: null,
   question: null,
   work: new Set(),

@@ -11,10 +11,7 @@ export const navigateTo = (view: View): void => {
 export const setDrawerOpen = (drawerOpen: boolean): void => hub.setState({ drawerOpen })
 
 export const openSettings = (section: SettingsSection = 'installations'): void => {
-  hub.setState(({ settingsRequest, supportRequest }) => ({
-    settingsRequest: { section, revision: settingsRequest.revision + 1 },
-    supportRequest: section === 'support' ? supportRequest + 1 : 0,
-  }))
+  hub.setState({ settingsRequest: { section } })
   navigateTo('settings')
 }
 

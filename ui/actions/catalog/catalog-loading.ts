@@ -1,6 +1,11 @@
 import { translate } from '../../i18n/translate'
 import { Generation } from '../../lib/generation'
-import { type CatalogStatus, defaultCatalogUrl, fetchDisplayCatalog } from '../../rules/catalog/load-catalog'
+import {
+  type CatalogStatus,
+  defaultCatalogUrl,
+  fetchDisplayCatalog,
+  type LoadedCatalog,
+} from '../../rules/catalog/load-catalog'
 import { setWork } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { updateCount } from '../../state/library'
@@ -9,14 +14,15 @@ import { startOperation } from '../install/operations'
 
 export const catalogGeneration = new Generation()
 
-export const applyCatalog = (catalog: CatalogStatus): void =>
+export const applyCatalog = ({ addons, ...catalogStatus }: LoadedCatalog): void =>
   hub.setState(({ selectedAddonId, installSelection }) => {
-    const ids = new Set(catalog.addons.map(({ id }) => id))
+    const ids = new Set(addons.map(({ id }) => id))
     return {
-      catalogItems: catalog.addons,
-      catalogStatus: catalog,
-      installSelection: catalog.status === 'ready' ? installSelection.filter((id) => ids.has(id)) : installSelection,
-      selectedAddonId: ids.has(selectedAddonId) ? selectedAddonId : (catalog.addons[0]?.id ?? ''),
+      catalogItems: addons,
+      catalogStatus,
+      installSelection:
+        catalogStatus.status === 'ready' ? installSelection.filter((id) => ids.has(id)) : installSelection,
+      selectedAddonId: ids.has(selectedAddonId) ? selectedAddonId : (addons[0]?.id ?? ''),
     }
   })
 
@@ -25,7 +31,7 @@ const mayApply = ({ status, isRefused }: CatalogStatus): boolean =>
   status === 'ready' || isRefused === true || hub.getState().catalogStatus.status !== 'ready'
 
 /** Only the latest load is applied. */
-export const loadCatalog = async (url?: string): Promise<CatalogStatus> => {
+export const loadCatalog = async (url?: string): Promise<LoadedCatalog> => {
   const generation = catalogGeneration.next()
   setWork('catalogLoad', true)
   try {

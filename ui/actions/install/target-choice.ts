@@ -4,7 +4,6 @@ import { Generation } from '../../lib/generation'
 import { errorText } from '../../lib/text-rules'
 import type { DestinationOption } from '../../rules/install/destinations'
 import { type ChoiceRequest, choiceOptions, enabledOptions, type TargetChoice } from '../../rules/install/target-choice'
-import { setWork } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { isRunStopped } from './run'
 
@@ -18,7 +17,6 @@ export const resolveTargetChoice = (keys: readonly string[] = []): void => {
   const isValid = chosen.length === 1 || (chosen.length > 1 && choice.mode === 'multiple')
   detection.next()
   hub.setState({ targetChoice: null })
-  setWork('targetChoice', false)
   choice.answer(isValid && !isRunStopped() ? chosen : undefined)
 }
 
@@ -63,6 +61,5 @@ export const chooseTargets = (request: Partial<ChoiceRequest>): Promise<Destinat
         answer,
       },
     })
-    setWork('targetChoice', true)
     runTargetDetection()
   })

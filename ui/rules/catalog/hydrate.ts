@@ -10,7 +10,7 @@ import { errorText, utf8Bytes } from '../../lib/text-rules'
 import { type CatalogAddon, type CatalogEntry, entryKey, isHydratable, isUnhydratedCard } from './addon'
 import { maxEnvelopeBytes } from './compact-index'
 import { keepHydrated } from './keep-hydrated'
-import { CatalogChangedError, type CatalogStatus } from './load-catalog'
+import { CatalogChangedError, type LoadedCatalog } from './load-catalog'
 import { isPublicationEnvelope, type PublicationEnvelope } from './publication-check'
 import { type Compatibility, signedTargetsOf, simulatorsOf } from './simulators'
 
@@ -129,12 +129,12 @@ const staleTrust = new Set([
 const isTrustRefreshError = (failure: unknown): boolean =>
   failure instanceof CatalogChangedError || staleTrust.has(errorText(failure))
 
-type Hydration = { addon?: CatalogAddon; refreshed?: CatalogStatus }
+type Hydration = { addon?: CatalogAddon; refreshed?: LoadedCatalog }
 
 /** Loads the catalogue again, once, when the card's signed index is no longer the present one. */
 export const hydrateWithRefresh = async (
   card: CatalogAddon,
-  reload: () => Promise<CatalogStatus>,
+  reload: () => Promise<LoadedCatalog>,
   { forceRefresh = false, isCurrent = () => true }: { forceRefresh?: boolean; isCurrent?: () => boolean } = {},
 ): Promise<Hydration | undefined> => {
   if (!forceRefresh) {

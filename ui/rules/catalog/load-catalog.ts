@@ -24,7 +24,6 @@ import { read } from './values'
 
 export type CatalogStatus = {
   status: 'loading' | 'ready' | 'fallback'
-  addons: readonly CatalogAddon[]
   /** The signed index was verified, and every card agrees with it. */
   creatorTrustVerified: boolean
   sourceLabel: string
@@ -36,6 +35,8 @@ export type CatalogStatus = {
   /** The signed index arrived, but is not what the maker has signed last. */
   isRefused?: boolean
 }
+
+export type LoadedCatalog = CatalogStatus & { addons: readonly CatalogAddon[] }
 
 export const isVerified = ({ status, creatorTrustVerified }: CatalogStatus): boolean =>
   status === 'ready' && creatorTrustVerified
@@ -52,9 +53,8 @@ const timeoutMs = 15_000
 
 export const defaultCatalogUrl = `${webOrigin}/api/catalog-index.json`
 
-const withoutAddons = (status: 'loading' | 'fallback', url: string, message: string): CatalogStatus => ({
+const withoutCatalog = (status: 'loading' | 'fallback', url: string, message: string): CatalogStatus => ({
   status,
-  addons: [],
   creatorTrustVerified: false,
   sourceLabel: 'Talvena',
   url,
@@ -63,18 +63,18 @@ const withoutAddons = (status: 'loading' | 'fallback', url: string, message: str
 })
 
 export const loadingStatus = (): CatalogStatus =>
-  withoutAddons('loading', defaultCatalogUrl, translate('Synchronisation du catalogue Talvena.'))
+  withoutCatalog('loading', defaultCatalogUrl, translate('Synchronisation du catalogue Talvena.'))
 
 const fallbackStatus = (url: string, failure: unknown): CatalogStatus => {
   if ((failure as { code?: unknown } | null)?.code === notCommitted) {
     const message = 'Aucun catalogue n’est disponible pour le moment. Les nouvelles installations sont indisponibles.'
-    return { ...withoutAddons('fallback', url, translate(message)), availabilityReason: notCommitted }
+    return { ...withoutCatalog('fallback', url, translate(message)), availabilityReason: notCommitted }
   }
   const technicalDetail = errorText(failure) || translate('Catalogue indisponible')
   const offline =
     'Le catalogue est indisponible pour le moment. Vérifiez votre connexion et réessayez. Vos fichiers installés restent sur cet ordinateur.'
   return {
-    ...withoutAddons('fallback', url, localCause(technicalDetail) ?? translate(offline)),
+    ...withoutCatalog('fallback', url, localCause(technicalDetail) ?? translate(offline)),
     technicalDetail,
     isRefused: failure instanceof RefusedIndexError,
   }
@@ -255,7 +255,7 @@ const readyMessage = (count: number): string => {
   return translate('{0} add-on{1} disponible{2}.', count, plural, plural)
 }
 
-const loadOnce = async (address: string): Promise<CatalogStatus> => {
+const loadOnce = async (address: string): Promise<LoadedCatalog> => {
   const started = performance.now()
   try {
     const { document, url } = await fetchIndex(address)
@@ -277,7 +277,7 @@ const loadOnce = async (address: string): Promise<CatalogStatus> => {
   }
 }
 
-export const fetchDisplayCatalog = async (address = defaultCatalogUrl): Promise<CatalogStatus> => {
+export const fetchDisplayCatalog = async (address = defaultCatalogUrl): Promise<LoadedCatalog> => {
   const url = normalizeCatalogIndexUrl(address)
   try {
     return await loadOnce(url).catch((failure: unknown) => {
@@ -285,6 +285,6 @@ export const fetchDisplayCatalog = async (address = defaultCatalogUrl): Promise<
       throw failure
     })
   } catch (failure) {
-    return fallbackStatus(url, failure)
+    return { ...fallbackStatus(url, failure), addons: [] }
   }
 }

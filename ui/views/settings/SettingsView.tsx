@@ -51,7 +51,6 @@ const refreshCaches = () => {
 
 export const SettingsView = () => {
   const request = useHub((state) => state.settingsRequest)
-  const supportRequest = useHub((state) => state.supportRequest)
   const [section, setSection] = useState(request.section)
 
   useEffect(() => setSection(request.section), [request])
@@ -60,14 +59,14 @@ export const SettingsView = () => {
     return every(60_000, refreshCaches)
   }, [])
   useEffect(() => {
-    if (section !== 'support' || supportRequest === 0) return
+    if (section !== 'support' || request.section !== 'support') return
     const frame = requestAnimationFrame(() => {
       const panel = document.getElementById('hub-support-panel')
       panel?.scrollIntoView({ block: 'start' })
       panel?.querySelector('button')?.focus({ preventScroll: true })
     })
     return () => cancelAnimationFrame(frame)
-  }, [section, supportRequest])
+  }, [section, request])
 
   return (
     <div className="settings">

@@ -24,7 +24,8 @@ import { Icon } from '../../widgets/Icon'
 import { Notice } from '../../widgets/Notice'
 import { SimulatorBadge } from '../catalog/AddonState'
 
-export const useSetupBusy = (): boolean => useHub(({ work }) => work.has('account') || work.has('targetChoice'))
+export const useSetupBusy = (): boolean =>
+  useHub(({ work, targetChoice }) => work.has('account') || targetChoice !== null)
 
 const useSimulators = () => selectedSimulatorIds(useHub((state) => state.selectedTargets))
 
@@ -137,7 +138,7 @@ const AccountStep = () => {
 const SimulatorsStep = () => {
   const hasSimulators = useSimulators().length > 0
   const isBusy = useSetupBusy()
-  const isChoosing = useHub((state) => state.work.has('targetChoice'))
+  const isChoosing = useHub((state) => state.targetChoice !== null)
   const [hasFailed, setFailed] = useState(false)
   const choose = () => {
     setFailed(false)
