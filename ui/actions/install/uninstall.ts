@@ -6,7 +6,7 @@ import { isNative } from '../../lib/settings'
 import { errorText } from '../../lib/text-rules'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/installations'
-import { displayTargetName, displayWindowsPath, simulatorLabel } from '../../rules/install/targets'
+import { displayTargetName, simulatorLabel } from '../../rules/install/targets'
 import { during, mayStart } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { clearNotice, showNotice } from '../../state/navigation'
@@ -49,13 +49,13 @@ const confirmUninstall = (addonName: string, { targetName, targetToken, simulato
   const removes = {
     addonName,
     simulator: simulatorLabel(simulatorId) ?? translate('Simulateur de cette installation'),
-    location: displayTargetName(displayWindowsPath(targetName)) || translate('Dossier de cette installation'),
+    location: displayTargetName(targetName) || translate('Dossier de cette installation'),
   }
   const showPath = (detected: readonly CommunityTarget[]) => {
     const folder = detected.find((other) => other.targetToken === targetToken && other.simulatorId === simulatorId)
     const { question } = hub.getState()
     if (!folder || question?.removes !== removes) return
-    hub.setState({ question: { ...question, removes: { ...removes, location: displayWindowsPath(folder.path) } } })
+    hub.setState({ question: { ...question, removes: { ...removes, location: folder.path } } })
   }
   detectCommunityTargets().then(showPath, () => undefined)
   return askUser({

@@ -14,7 +14,6 @@ import {
 import { indexRegistryEntries } from './installations'
 import { resolveDestinations } from './resolve-destinations'
 import { readSimulatorSelection, saveSimulatorSelection } from './stored-targets'
-import { displayWindowsPath } from './targets'
 import { allFolders, community2024, makeFolder, msfs2020, msfs2024, signedFor, targetOf } from './testing/folders'
 
 beforeEach(() => setLanguagePreference('fr'))
@@ -44,15 +43,9 @@ test.each<[string, Partial<NativeRegistryEntry>[], string | undefined, string]>(
 
 describe('the two Community folders of MSFS 2024', () => {
   test.each([
-    ['/sim/Community', '/sim/Community2024/', ['/sim']],
+    ['/sim/Community', '/sim/Community2024', ['/sim']],
     ['/Community', '/Community2024', ['/']],
     ['/Sim/Community', '/sim/Community2024', ['/Sim', '/sim']],
-    ['C:\\Sim\\Community', '\\\\?\\c:\\sim\\COMMUNITY2024', ['C:/Sim']],
-    ['C:\\Community', 'C:\\Community2024', ['C:/']],
-    ['\\\\nas\\sim\\Community', '\\\\?\\UNC\\nas\\sim\\Community2024', ['//nas/sim']],
-    ['/a/../Community', '/a/../Community2024', ['/a/../Community', '/a/../Community2024']],
-    ['sim/Community', 'sim/Community2024', ['sim/Community', 'sim/Community2024']],
-    ['/sim/Linked', '/sim/Community2024', ['/sim/Linked', '/sim']],
   ])('%s and %s are offered as %o', (compatible, native, paths) => {
     const folders = [makeFolder('msfs-2024-community', compatible), makeFolder('msfs-2024-community2024', native)]
     expect(destinations([], folders).map(({ destinationPath }) => destinationPath)).toEqual(paths)
@@ -185,9 +178,3 @@ describe('the stored selection', () => {
     expect(() => saveSimulatorSelection([target])).toThrow('ne peut pas être enregistrée')
   })
 })
-
-test.each([
-  ['\\\\?\\C:\\Sim', 'C:\\Sim'],
-  ['\\\\?\\UNC\\nas\\share\\Sim', '\\\\nas\\share\\Sim'],
-  ['\\\\?\\Volume{1}\\Sim', '\\\\?\\Volume{1}\\Sim'],
-])('%s is shown as %s', (path, shown) => expect(displayWindowsPath(path)).toBe(shown))

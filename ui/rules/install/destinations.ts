@@ -10,7 +10,7 @@ import { matchesTarget, targetFromCandidate, targetKey } from './targets'
 export type DestinationOption = {
   key: string
   label: string
-  simulatorLabel: string
+  simulatorFullName: string
   /** Some item has an action. */
   enabled: boolean
   reason?: string
@@ -65,7 +65,7 @@ const origin = ({ label, source }: CommunityTarget): string[] => [
   translate(source === 'user-cfg' ? 'Dossier configuré' : 'Dossier standard'),
 ]
 
-const components = ({ destinationPath }: DestinationOption) => destinationPath.split(/[\\/]/).filter(Boolean)
+const components = ({ destinationPath }: DestinationOption) => destinationPath.split('/').filter(Boolean)
 
 /** Adds to equal labels the shortest end of their paths that tells them apart. */
 const withDistinctLabels = (options: readonly DestinationOption[], minComponents: number): DestinationOption[] =>
@@ -108,7 +108,7 @@ export const buildDestinationOptions = (
       ...summarize(items, reason),
       key,
       label: label.filter(Boolean).join(' · '),
-      simulatorLabel: folder.simulatorId.replace('msfs-', 'Microsoft Flight Simulator '),
+      simulatorFullName: folder.simulatorId.replace('msfs-', 'Microsoft Flight Simulator '),
       debugDetail: [folder.label, folder.path, folder.logicalTarget].join(' · '),
       destinationPath: folder.path,
       target,
@@ -119,24 +119,9 @@ export const buildDestinationOptions = (
 
 // ---- one option for each simulator ------------------------------------------------------------------------------------
 
-/** The parent of an MSFS 2024 Community folder. POSIX paths are compared exactly, Windows paths without case. */
-const simulatorPackagesRoot = ({ target, destinationPath }: DestinationOption) => {
-  if (target.simulatorId !== 'msfs-2024' || /[\u0000-\u001f\u007f]/.test(destinationPath)) return undefined
-  const isPosix = /^\/(?!\/)/.test(destinationPath)
-  const slashed = isPosix
-    ? destinationPath
-    : destinationPath
-        .replaceAll('\\', '/')
-        .replace(/^\/\/\?\/UNC\//i, '//')
-        .replace(/^\/\/\?\//, '')
-  const path = slashed.replace(/\/+$/, '')
-  if (!isPosix && !/^(?:[a-z]:\/|\/\/[^/]+\/[^/]+\/)/i.test(path)) return undefined
-  const parts = path.split('/')
-  const leaf = parts.pop()?.toLowerCase()
-  if (`msfs-2024-${leaf}` !== target.logicalTarget || parts.includes('.') || parts.includes('..')) return undefined
-  const root = parts.length === 1 ? `${parts[0]}/` : parts.join('/')
-  return { path: root, key: isPosix ? root : root.toLowerCase() }
-}
+/** The folder above the two Community folders of an MSFS 2024. The native side gives canonical paths. */
+const packagesFolderOf = ({ target, destinationPath }: DestinationOption): string | undefined =>
+  target.simulatorId === 'msfs-2024' ? destinationPath.replace(/\/[^/]+$/, '') || '/' : undefined
 
 const mergedItem = (addon: CatalogAddon, members: readonly DestinationOption[]): DestinationItem => {
   const itemIn = ({ items }: DestinationOption) => items.find((item) => item.addon.id === addon.id)
@@ -168,9 +153,9 @@ const mergedReason = (items: readonly DestinationItem[]): string => {
     : translate('Aucun add-on sélectionné ne peut être installé dans ce simulateur.')
 }
 
-const mergeGroup = (key: string, group: [DestinationOption, ...DestinationOption[]]): DestinationOption[] => {
-  const root = simulatorPackagesRoot(group[0])
-  if (!root || uniqueBy(group, ({ target }) => target.logicalTarget).length < group.length) return group
+const mergeGroup = (group: [DestinationOption, ...DestinationOption[]]): DestinationOption[] => {
+  const packagesFolder = packagesFolderOf(group[0])
+  if (!packagesFolder || uniqueBy(group, ({ target }) => target.logicalTarget).length < group.length) return group
   const members = group[0].target.logicalTarget === 'msfs-2024-community' ? group : group.toReversed()
   const representative = members.find(({ enabled }) => enabled) ?? members[0] ?? group[0]
   const addons = uniqueBy(
@@ -182,9 +167,9 @@ const mergeGroup = (key: string, group: [DestinationOption, ...DestinationOption
     {
       ...representative,
       ...(items.length > 0 && summarize(items, mergedReason(items))),
-      key: `simulator:${key}`,
-      label: representative.simulatorLabel,
-      destinationPath: root.path,
+      key: `simulator:${packagesFolder}`,
+      label: representative.simulatorFullName,
+      destinationPath: packagesFolder,
       debugDetail: members.map(({ debugDetail }) => debugDetail).join('\n'),
       automaticDestination: true,
       memberTargets: members.map(({ target }) => target),
@@ -193,14 +178,8 @@ const mergeGroup = (key: string, group: [DestinationOption, ...DestinationOption
 }
 
 export const mergeSimulatorDestinations = (options: readonly DestinationOption[]): DestinationOption[] => {
-  const groups = groupBy(options, (option) => {
-    const root = simulatorPackagesRoot(option)
-    return root ? JSON.stringify([option.target.simulatorId, root.key]) : option.key
-  })
-  return withDistinctLabels(
-    [...groups].flatMap(([key, group]) => mergeGroup(key, group)),
-    1,
-  )
+  const groups = groupBy(options, (option) => packagesFolderOf(option) ?? option.key)
+  return withDistinctLabels([...groups.values()].flatMap(mergeGroup), 1)
 }
 
 // ---- what was chosen ----------------------------------------------------------------------------------------------------

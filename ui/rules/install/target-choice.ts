@@ -9,7 +9,6 @@ import {
   preferredDestinationKeys,
 } from './destinations'
 import type { InstalledRegistry } from './installations'
-import { displayWindowsPath } from './targets'
 
 export type ChoiceRequest = {
   /** Empty when simulators are chosen for future installs. */
@@ -113,11 +112,8 @@ export const optionReason = ({ enabled, reason, alreadyInstalled }: DestinationO
   return enabled ? undefined : translate('Installation indisponible pour ce simulateur.')
 }
 
-export const optionFolder = ({ destinationPath: path, automaticDestination }: DestinationOption): string => {
-  const isPosix = /^\/(?!\/)/.test(path)
-  const caption = automaticDestination ? translate('Dossier du simulateur : ') : translate('Dossier : ')
-  return caption + (isPosix ? path : displayWindowsPath(path.replaceAll('/', '\\')))
-}
+export const optionFolder = ({ destinationPath, automaticDestination }: DestinationOption): string =>
+  (automaticDestination ? translate('Dossier du simulateur : ') : translate('Dossier : ')) + destinationPath
 
 /** Stands under the options. */
 export const choiceNote = (choice: TargetChoice): string | undefined => {

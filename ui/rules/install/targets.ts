@@ -51,7 +51,3 @@ export const simulatorListLabel = (ids: readonly string[]): string =>
 /** The native side names the older Community folder of MSFS 2024 in French. */
 export const displayTargetName = (name: string): string =>
   name.replace('compatibilité 2020', translate('compatibilité 2020'))
-
-/** Without the extended-length prefix of Windows; any other path is unchanged. */
-export const displayWindowsPath = (path: string): string =>
-  path.replace(/^\\\\\?\\UNC\\(?=[^\\]+\\[^\\])/i, '\\\\').replace(/^\\\\\?\\(?=[a-z]:)/i, '')

@@ -32,12 +32,12 @@ const rankText = (option: DestinationOption, { options }: TargetChoice): string 
 type OptionProps = { option: DestinationOption; choice: TargetChoice; checked: boolean; onChange: () => void }
 
 const Option = ({ option, choice, checked, onChange }: OptionProps) => {
-  const { enabled, label, simulatorLabel, action, automaticDestination, target } = option
+  const { enabled, label, simulatorFullName, action, automaticDestination, target } = option
   const isCompact = choice.purpose === 'addon-confirmation'
   const [name, rank] = [simulatorNames[target.simulatorId], rankText(option, choice)]
   const showsFolder = choice.purpose === 'simulator-settings'
   const notes = [
-    isCompact ? rank : label !== simulatorLabel && label,
+    isCompact ? rank : label !== simulatorFullName && label,
     showsFolder && optionFolder(option),
     showsFolder &&
       automaticDestination &&
@@ -57,7 +57,7 @@ const Option = ({ option, choice, checked, onChange }: OptionProps) => {
           onChange={onChange}
         />
         <span>
-          {isCompact ? <SimulatorBadge id={target.simulatorId} /> : <strong>{simulatorLabel}</strong>}
+          {isCompact ? <SimulatorBadge id={target.simulatorId} /> : <strong>{simulatorFullName}</strong>}
           {notes.map(
             (note) =>
               note && (
