@@ -15,8 +15,7 @@ const anyChange: Obstacle[] = [...exclusiveOrChoice, 'account', 'list']
 /** What keeps an action from starting. */
 const refusedDuring = {
   install: exclusive,
-  batch: exclusiveOrChoice,
-  /** Adopting, scanning, setting a folder aside. */
+  /** Whatever else changes Community, or must not meet such a change: batches, scans, adoptions, a reviewer's test. */
   folderChange: exclusiveOrChoice,
   uninstall: anyChange,
   /** The library's buttons. */
@@ -67,8 +66,8 @@ export const isAddonBusy = ({ operations }: Pick<HubState, 'operations'>, addonI
 export const isInstallationBusy = (state: HubState): boolean =>
   !mayStart('setup', state) || state.operations.some(isRunning)
 
-/** Before clearing a cache or updating the Hub. True when the caller must do nothing; the user was told why. */
-export const guardHubFileChange = (): boolean => {
+/** Before clearing a cache or updating the Hub. True when other work forbids it; the user was told why. */
+export const refuseHubFileChange = (): boolean => {
   if (mayStart('hubFileChange') && !hub.getState().operations.some(isRunning)) return false
   showNotice(translate('Attendez la fin de l’opération en cours avant de modifier les fichiers du Hub.'))
   return true

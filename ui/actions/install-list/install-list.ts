@@ -19,7 +19,7 @@ import { problemText } from '../../rules/install-list/list-texts'
 import { during, mayStart } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
 import { duringRun } from '../install/run'
-import { confirmations, runnerContextFor, showItemProblem, showListError } from './list-context'
+import { confirmedTargets, runnerContextFor, showItemProblem, showListError } from './list-context'
 import { type RunEnd, runInstallListItem } from './list-runner'
 
 /** Moves with every change of account. */
@@ -52,7 +52,7 @@ const runItem = async (item: QueueItem, isCurrent: () => boolean): Promise<RunEn
     if (isCurrent()) showItemProblem(item.id, problemText(failure))
     return 'failed'
   })
-  if (!end || end === 'deferred') confirmations.delete(item.id)
+  if (!end || end === 'deferred') confirmedTargets.delete(item.id)
   if (!isCurrent()) return end
   if (end === 'deferred') hub.setState(({ deferredItemIds }) => ({ deferredItemIds: [...deferredItemIds, item.id] }))
   if (end === 'retry') {
@@ -117,7 +117,7 @@ export const chooseDeferredItem = (itemId: string): Promise<void> => {
 }
 
 const startOver = (installList: QueueState | null): void => {
-  confirmations.clear()
+  confirmedTargets.clear()
   hub.setState({ installList, listError: '', deferredItemIds: [], itemProblems: {} })
 }
 

@@ -20,7 +20,7 @@ import { chooseTargets } from '../install/target-choice'
 import type { RunnerContext, RunTotals } from './list-runner'
 
 /** By item id: what the user chose, so that the question is not repeated while the item waits for the simulator to close. */
-export const confirmations = new Map<string, { fingerprint: string; targets: readonly QueueTarget[] }>()
+export const confirmedTargets = new Map<string, { fingerprint: string; targets: readonly QueueTarget[] }>()
 
 const maxTries = 5
 /** By item id: how often its install has failed for want of a connection. */
@@ -48,7 +48,7 @@ const loadQueuedAddon = async (item: QueueItem): Promise<CatalogAddon | undefine
 
 const confirmTargets = async (item: QueueItem, addon: CatalogAddon, offered: readonly QueueTarget[]) => {
   const fingerprint = JSON.stringify([item.publicationId, item.addonVersionId, destinationsKey(offered)])
-  const known = confirmations.get(item.id)
+  const known = confirmedTargets.get(item.id)
   if (known?.fingerprint === fingerprint) return known.targets
   const detected = (await detectCommunityTargets()).flatMap((folder) => targetFromCandidate(folder) ?? [])
   const preferredTargets = offered.map((wanted) => {
@@ -64,7 +64,7 @@ const confirmTargets = async (item: QueueItem, addon: CatalogAddon, offered: rea
   })
   if (!chosen) return undefined
   const targets = installRootsFor(chosen).map(({ target }) => toQueueTarget(target))
-  confirmations.set(item.id, { fingerprint, targets })
+  confirmedTargets.set(item.id, { fingerprint, targets })
   return targets
 }
 

@@ -190,7 +190,7 @@ const runRoots = async (batch: Batch, roots: readonly InstallRoot[]) => {
 
 /** Does nothing while other work changes files. Never fails: the activity and the error strip tell what happened. */
 export const runBatchInstall = async (batch: Batch): Promise<void> => {
-  if (batch.addons.length === 0 || !isNativeRuntime() || !mayStart('batch')) return
+  if (batch.addons.length === 0 || !isNativeRuntime() || !mayStart('folderChange')) return
   clearNotice()
   await duringRun(async () => {
     try {

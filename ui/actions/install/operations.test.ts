@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { InstallProgressEvent } from '../../bridge/records'
 import { setLanguagePreference } from '../../i18n/language'
-import { createConfirmations } from '../../rules/install/confirmations'
 import { type NewOperation, type OperationRecord, shownOperations } from '../../rules/install/operation-record'
 import { operationMessage, stagePercent, supportDetail } from '../../rules/install/progress'
+import { createSuccessToasts } from '../../rules/install/success-toasts'
 import { hub, initialState } from '../../state/hub-state'
 import { addOperation, clearFinishedOperations, receiveProgress, updateOperation } from './operations'
 
@@ -120,49 +120,48 @@ test('support sees what the user does not', () => {
   expect(supportDetail(failed)).toBe('HTTP 401\nRefused.\nFichier : altiport')
 })
 
-describe('confirmations', () => {
-  const shown = (confirmations: ReturnType<typeof createConfirmations>) =>
-    confirmations.shown.getState().records.map(({ id }) => id)
+describe('success toasts', () => {
+  const shown = (toasts: ReturnType<typeof createSuccessToasts>) => toasts.shown.getState().records.map(({ id }) => id)
 
   test('tell of successes only, three at once, the oldest first', () => {
     const old = record({ id: 'old', status: 'done' })
-    const confirmations = createConfirmations([old])
+    const toasts = createSuccessToasts([old])
     const fresh = ['5', '4', '3', '2', '1'].map((id) => record({ id, status: 'done' }))
-    confirmations.receive([
+    toasts.receive([
       ...fresh,
       record({ id: 'e', status: 'error' }),
       record({ id: 'l', status: 'done', action: 'link' }),
       record({ id: 'q', status: 'done', notifyOnSuccess: false }),
       old,
     ])
-    expect(shown(confirmations)).toEqual(['1', '2', '3'])
-    confirmations.dismiss('2')
-    expect(shown(confirmations)).toEqual(['1', '3', '4'])
+    expect(shown(toasts)).toEqual(['1', '2', '3'])
+    toasts.dismiss('2')
+    expect(shown(toasts)).toEqual(['1', '3', '4'])
   })
 
   test('of a long batch do not pile up beyond what the activity lists', () => {
-    const confirmations = createConfirmations([])
+    const toasts = createSuccessToasts([])
     const done = (...ids: string[]) => ids.map((id) => record({ id, status: 'done' }))
-    confirmations.receive(done('5', '4', '3', '2', '1'))
-    confirmations.receive(done('6', '5'))
-    confirmations.dismiss('1')
-    expect(shown(confirmations)).toEqual(['2', '3', '5'])
+    toasts.receive(done('5', '4', '3', '2', '1'))
+    toasts.receive(done('6', '5'))
+    toasts.dismiss('1')
+    expect(shown(toasts)).toEqual(['2', '3', '5'])
   })
 
   test('stay while someone reads them, for as long as was left', () => {
     vi.useFakeTimers()
-    const confirmations = createConfirmations([])
-    confirmations.receive([record({ id: '1', status: 'done' })])
+    const toasts = createSuccessToasts([])
+    toasts.receive([record({ id: '1', status: 'done' })])
     vi.advanceTimersByTime(5000)
-    confirmations.hold('1', true)
+    toasts.hold('1', true)
     vi.advanceTimersByTime(60_000)
-    confirmations.hold('1', false)
-    confirmations.setVisible(false)
+    toasts.hold('1', false)
+    toasts.setVisible(false)
     vi.advanceTimersByTime(60_000)
-    confirmations.setVisible(true)
+    toasts.setVisible(true)
     vi.advanceTimersByTime(1999)
-    expect(shown(confirmations)).toEqual(['1'])
+    expect(shown(toasts)).toEqual(['1'])
     vi.advanceTimersByTime(1)
-    expect(shown(confirmations)).toEqual([])
+    expect(shown(toasts)).toEqual([])
   })
 })

@@ -106,7 +106,7 @@ const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Pr
 }
 
 export const runReviewerPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Promise<void> => {
-  if (!mayStart('batch')) return
+  if (!mayStart('folderChange')) return
   if (!isCandidateCurrent(candidate)) return reportChangedAccess()
   await during(['review'], () => runPhase(candidate, phase))
 }
@@ -115,7 +115,7 @@ export const runReviewerPhase = async (candidate: HubReviewCandidate, phase: Rev
 export const abandonLocalTest = async (tested: Tested): Promise<void> => {
   const { title, version } = tested.addon
   const text = translate`Abandonner le test local de ${title} ${version} et restaurer l’état précédant ce test ? Les modifications ajoutées dans ce package pendant le test seront perdues.`
-  if (!mayStart('batch')) return
+  if (!mayStart('folderChange')) return
   await during(['review'], async () => {
     if (!(await askUser({ label: translate('Abandonner et restaurer l’état précédent'), text }))) return
     clearNotice()

@@ -10,7 +10,7 @@ import type { InstallerCacheStatus } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { Generation } from '../../lib/generation'
 import { errorText } from '../../lib/text-rules'
-import { during, guardHubFileChange, mayStart } from '../../state/busy'
+import { during, mayStart, refuseHubFileChange } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
 import { clearNotice, showNotice } from '../../state/navigation'
 import { recordReleaseStep } from '../update/release-record'
@@ -50,7 +50,7 @@ export const refreshInstallerCacheStatus = (): Promise<void> =>
 
 /** No file operation can start while `clear` runs. */
 const clearCache = async (generation: Generation, failed: string, clear: () => Promise<void>) => {
-  if (guardHubFileChange()) return
+  if (refuseHubFileChange()) return
   generation.next()
   clearNotice()
   await during(['cacheClearing'], clear).catch(() => showNotice(failed))

@@ -25,7 +25,7 @@ import {
   verifiedIntegrity,
   withIntegrity,
 } from '../../rules/update/release-status'
-import { during, guardHubFileChange, mayStart, setWork } from '../../state/busy'
+import { during, mayStart, refuseHubFileChange, setWork } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
 import { showNotice } from '../../state/navigation'
 import { startOperation } from '../install/operations'
@@ -124,7 +124,7 @@ const prepareInstaller = async (operationId: string, started: HubReleaseStatus):
 }
 
 export const downloadHubUpdate = async (): Promise<void> => {
-  if (guardHubFileChange()) return
+  if (refuseHubFileChange()) return
   if (!isNativeRuntime())
     return showNotice(translate('La préparation de l’installeur nécessite l’application Talvena Hub pour Windows.'))
   const started = hub.getState().hubRelease
@@ -165,7 +165,7 @@ const launchFailed = 'La mise à jour n’a pas pu démarrer. Le Hub reste ouver
 
 /** On success the native side closes the Hub; until then nothing else may start. */
 export const installHubUpdate = async (): Promise<void> => {
-  if (guardHubFileChange()) return
+  if (refuseHubFileChange()) return
   const { hubRelease } = hub.getState()
   const installer = readyInstaller(hubRelease)
   if (!installer) {

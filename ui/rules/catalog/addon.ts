@@ -1,10 +1,12 @@
 // An add-on as the page holds it. It begins as a card, which says what the add-on is; once its signed publication was
 // verified it is "hydrated" and can be installed.
+import type { LogicalTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import type { CompactPublicationDescriptor } from './compact-index'
 import type { DisplayCard } from './display-index'
 import type { Conflict, Dependency, PackageMapping } from './install-contract'
 import type { PublicationEnvelope, Screenshot } from './publication-check'
+import { logicalTargetsOf } from './simulators'
 
 export type CatalogEntry = {
   /** Names the signed index that the card was joined with. */
@@ -56,6 +58,12 @@ export const isUnhydratedCard = (addon: CatalogAddon): boolean => addon.catalogC
 
 export const isHydratable = (addon: CatalogAddon): boolean =>
   isUnhydratedCard(addon) && addon.catalogEntry?.eligible === true && addon.catalogEntry.indexTrustId !== ''
+
+/** The kinds of folder that an add-on is signed for. A card knows them from the signed index. */
+export const signedTargetsOf = (addon: CatalogAddon): readonly LogicalTarget[] => {
+  if (!isUnhydratedCard(addon)) return addon.package.publicationEnvelope?.signedPayload.installation.targets ?? []
+  return addon.catalogEntry?.eligible ? logicalTargetsOf(addon.catalogEntry.descriptor.compatibility) : []
+}
 
 /** Changes whenever the signed index or the publication does. */
 export const entryKey = ({ catalogEntry: entry }: CatalogAddon): string =>

@@ -12,7 +12,7 @@ import { maxEnvelopeBytes } from './compact-index'
 import { keepHydrated } from './keep-hydrated'
 import { CatalogChangedError, type LoadedCatalog } from './load-catalog'
 import { isPublicationEnvelope, type PublicationEnvelope } from './publication-check'
-import { type Compatibility, signedTargetsOf, simulatorsOf } from './simulators'
+import { type Compatibility, logicalTargetsOf, simulatorsOf } from './simulators'
 
 /** What a verified publication adds to its card. */
 type Publication = Pick<CatalogAddon, 'compatibility' | 'checksum' | 'media' | 'hub' | 'package'>
@@ -21,7 +21,7 @@ const verified = new LruCache<Publication>(64, 16 * 1024 * 1024)
 const shareRun = shareRunning<Publication>()
 const gate = new Gate(4)
 
-const signature = (compatibility: Compatibility) => signedTargetsOf(compatibility).sort().join('|')
+const signature = (compatibility: Compatibility) => logicalTargetsOf(compatibility).sort().join('|')
 
 const isNamedBy = (envelope: PublicationEnvelope, card: CatalogAddon, { descriptor }: CatalogEntry): boolean => {
   const { packageIdentity, packageProfile, minimumHubVersion, compatibility } = envelope.signedPayload

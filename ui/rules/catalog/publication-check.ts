@@ -5,7 +5,7 @@ import * as v from 'valibot'
 import { parseUrl } from '../../lib/url'
 import { isUuidAnyCase } from '../../lib/uuid'
 import { installationContract } from './install-contract'
-import { compatibility, hasSameMembers, signedTargetsOf } from './simulators'
+import { compatibility, hasSameMembers, logicalTargetsOf } from './simulators'
 import { isUnique, list, read, sha256, wholeNumber } from './values'
 
 const megabyte = 1024 * 1024
@@ -115,7 +115,7 @@ const publicationEnvelope = v.pipe(
     }),
   }),
   v.check(({ schemaVersion, publicationId, signedPayload: signed }) => {
-    const targets = signedTargetsOf(signed.compatibility)
+    const targets = logicalTargetsOf(signed.compatibility)
     return (
       signed.publicationId === publicationId &&
       signed.packageProfile === signed.installation.profile &&

@@ -27,7 +27,7 @@ export const simulatorsOf = ({ simulators }: Compatibility): SimulatorId[] => [
   ...new Set(simulators.map(({ release }): SimulatorId => `msfs-${release}`)),
 ]
 
-export const signedTargetsOf = ({ simulators }: Compatibility): LogicalTarget[] =>
+export const logicalTargetsOf = ({ simulators }: Compatibility): LogicalTarget[] =>
   simulators.map(({ release, installationRoot }) => `msfs-${release}-${installationRoot}` as LogicalTarget)
 
 export const hasSameMembers = (left: readonly string[], right: readonly string[]): boolean =>

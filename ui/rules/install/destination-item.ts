@@ -1,8 +1,7 @@
 // What one add-on needs in one Community folder: an install, an update, a repair, or nothing, and why.
-import type { LogicalTarget, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
+import type { NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
-import { type CatalogAddon, isHydratable, isUnhydratedCard } from '../catalog/addon'
-import { signedTargetsOf } from '../catalog/simulators'
+import { type CatalogAddon, isHydratable, isUnhydratedCard, signedTargetsOf } from '../catalog/addon'
 import { installBlockReason } from './install-plan'
 import { groupIntegrityState, needsRepair } from './install-state'
 import { entriesOn, type InstalledRegistry, isPrivateCandidateRecord, rootFolderOf } from './installations'
@@ -21,12 +20,6 @@ export type DestinationItem = {
   target?: SelectedTarget
 }
 
-/** The folders that an add-on is signed for. A card knows them from the signed index. */
-export const logicalTargetsOf = (addon: CatalogAddon): readonly LogicalTarget[] => {
-  if (!isUnhydratedCard(addon)) return addon.package.publicationEnvelope?.signedPayload.installation.targets ?? []
-  return addon.catalogEntry?.eligible ? signedTargetsOf(addon.catalogEntry.descriptor.compatibility) : []
-}
-
 const registryObstacle = (entries: readonly NativeRegistryEntry[], target: SelectedTarget) => {
   if (entries.some(isPrivateCandidateRecord)) {
     return translate('Une version privée est installée ici. Gérez-la depuis le canal privé.')
@@ -42,7 +35,7 @@ const registryObstacle = (entries: readonly NativeRegistryEntry[], target: Selec
 type Verdict = Pick<DestinationItem, 'action' | 'reason' | 'satisfied'>
 
 export const isSignedFor = (addon: CatalogAddon, { logicalTarget }: SelectedTarget) =>
-  logicalTarget !== undefined && logicalTargetsOf(addon).includes(logicalTarget)
+  logicalTarget !== undefined && signedTargetsOf(addon).includes(logicalTarget)
 
 const judgeCard = (card: CatalogAddon, target: SelectedTarget, isInstalled: boolean): Verdict => {
   if (!isHydratable(card)) return { reason: card.hub.reason || translate('Cet add-on ne peut pas être vérifié.') }

@@ -3,7 +3,7 @@
 import type { LogicalTarget, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { isNative } from '../../lib/settings'
-import { type CatalogAddon, isUnhydratedCard } from '../catalog/addon'
+import { type CatalogAddon, isUnhydratedCard, signedTargetsOf } from '../catalog/addon'
 import { type Conflict, type Dependency, isSupportedProfile } from '../catalog/install-contract'
 import { type DiskCheck, type IntegrityState, integrityState } from './install-state'
 import { hasCatalogueUpdate } from './installations'
@@ -52,9 +52,6 @@ const error = (id: string, label: string, message: string, display: Wording): Di
   display,
 })
 const isClear = (diagnostics: readonly Diagnostic[]) => diagnostics.every(({ severity }) => severity !== 'error')
-
-const signedTargetsOf = ({ package: { publicationEnvelope } }: CatalogAddon): LogicalTarget[] | undefined =>
-  publicationEnvelope?.signedPayload.installation.targets
 
 const targetNames: Record<LogicalTarget, string> = {
   'msfs-2020-community': 'MSFS 2020 · Community',
@@ -106,7 +103,7 @@ const missingTarget = (signed: readonly LogicalTarget[]) => {
 }
 
 const targetDiagnostic = (addon: CatalogAddon, target: SelectedTarget | null | undefined) => {
-  const signed = signedTargetsOf(addon) ?? []
+  const signed = signedTargetsOf(addon)
   if (!target) return missingTarget(signed)
   if (!isNative(target) || !target.targetToken) {
     const wording = {
@@ -331,7 +328,7 @@ export const installBlockReason = (addon: CatalogAddon): string | undefined => {
   }
   if (hub.blocker === 'minimum-hub-version') return translate('Mettez à jour le Hub pour installer cet add-on.')
   if (hub.blocker === 'unsupported-package-profile') return unsupported()
-  if (!hub.installable || !source.catalogTrustId || !signedTargetsOf(addon)) {
+  if (!hub.installable || !source.catalogTrustId || !source.publicationEnvelope) {
     return translate('Le Hub ne peut pas vérifier cet add-on. Actualisez le catalogue.')
   }
   if (!isSupportedProfile(source.formatVersion)) return unsupported()

@@ -2,9 +2,9 @@
 import type { SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { uniqueBy } from '../../lib/group-by'
-import type { CatalogAddon } from '../catalog/addon'
+import { type CatalogAddon, signedTargetsOf } from '../catalog/addon'
 import { simulatorIds } from '../catalog/simulators'
-import { type DestinationItem, isSignedFor, logicalTargetsOf } from './destination-item'
+import { type DestinationItem, isSignedFor } from './destination-item'
 import { type DestinationOption, membersOf, offersTarget, preferredDestinationKeys } from './destinations'
 import { belongsTo, selectedSimulatorIds, simulatorListLabel } from './targets'
 
@@ -37,7 +37,7 @@ const resolveLink = (options: readonly DestinationOption[], token: string): Dest
 }
 
 const runsIn = (addon: CatalogAddon, simulatorId: SelectedTarget['simulatorId']) => {
-  const signed = logicalTargetsOf(addon)
+  const signed = signedTargetsOf(addon)
   return (
     addon.compatibility.includes(simulatorId) &&
     (signed.length === 0 || signed.some((target) => belongsTo(target, simulatorId)))
@@ -95,7 +95,7 @@ const relevantItems = (option: DestinationOption): DestinationItem[] =>
   option.items.filter(
     ({ addon, target }) =>
       addon.compatibility.includes(option.target.simulatorId) &&
-      (logicalTargetsOf(addon).length === 0 ||
+      (signedTargetsOf(addon).length === 0 ||
         (target ? [target] : membersOf(option)).some((member) => isSignedFor(addon, member))),
   )
 

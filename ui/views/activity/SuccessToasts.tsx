@@ -4,15 +4,15 @@ import { createPortal } from 'react-dom'
 import { translate } from '../../i18n/translate'
 import { useStore } from '../../lib/store'
 import { endAll, on } from '../../lib/ticker'
-import { createConfirmations } from '../../rules/install/confirmations'
 import type { OperationRecord } from '../../rules/install/operation-record'
 import { operationMessage } from '../../rules/install/progress'
+import { createSuccessToasts } from '../../rules/install/success-toasts'
 import { hub } from '../../state/hub-state'
 import { navigateTo } from '../../state/navigation'
 import { useTopDialog } from '../../widgets/Dialog'
 import { Icon } from '../../widgets/Icon'
 
-const confirmations = createConfirmations(hub.getState().operations)
+const toasts = createSuccessToasts(hub.getState().operations)
 
 const titleOf = (record: OperationRecord): string => {
   const message = operationMessage(record)
@@ -26,9 +26,9 @@ const Confirmation = ({ record }: { record: OperationRecord }) => {
   const [isHovered, setHovered] = useState(false)
   const [hasFocus, setFocus] = useState(false)
   // Also on mounting: a confirmation that moves into a dialog gets no pointerleave.
-  useEffect(() => confirmations.hold(id, isHovered || hasFocus), [id, isHovered, hasFocus])
+  useEffect(() => toasts.hold(id, isHovered || hasFocus), [id, isHovered, hasFocus])
   const showActivity = () => {
-    confirmations.dismiss(id)
+    toasts.dismiss(id)
     navigateTo('downloads')
   }
   return (
@@ -52,7 +52,7 @@ const Confirmation = ({ record }: { record: OperationRecord }) => {
         type="button"
         className="icon-button"
         aria-label={translate('Fermer la confirmation')}
-        onClick={() => confirmations.dismiss(id)}
+        onClick={() => toasts.dismiss(id)}
       >
         <Icon of={X} small />
       </button>
@@ -61,13 +61,13 @@ const Confirmation = ({ record }: { record: OperationRecord }) => {
 }
 
 export const SuccessToasts = () => {
-  const { records } = useStore(confirmations.shown, (state) => state)
+  const { records } = useStore(toasts.shown, (state) => state)
   const dialog = useTopDialog()
   useEffect(
     () =>
       endAll([
-        hub.subscribe(({ operations }) => confirmations.receive(operations)),
-        on(document, 'visibilitychange', () => confirmations.setVisible(!document.hidden)),
+        hub.subscribe(({ operations }) => toasts.receive(operations)),
+        on(document, 'visibilitychange', () => toasts.setVisible(!document.hidden)),
       ]),
     [],
   )

@@ -49,7 +49,7 @@ const SelectionButton = ({ addon }: { addon: CatalogAddon }) => {
 /** The sheet's buttons. Uninstalling is left to the library. */
 export const AddonActions = ({ addon, installed }: { addon: CatalogAddon; installed?: InstalledAddon }) => {
   const busy = useHub((state) => isAddonBusy(state, addon.id))
-  const blocked = useMayStart('batch') ? undefined : blockedNotice()
+  const blocked = useMayStart('folderChange') ? undefined : blockedNotice()
   const isAsking = useHub((state) => state.targetChoice !== null)
   const entry = installed?.entry
   const own = addonActionFor(addon, entry)

@@ -18,7 +18,7 @@ const hiddenText = (count: number) =>
 export const SelectionBar = ({ found }: { found: readonly CatalogAddon[] }) => {
   const chosen = useHub((state) => state.installSelection)
   const running = useHub((state) => state.work.has('run'))
-  const isBlocked = !useMayStart('batch')
+  const isBlocked = !useMayStart('folderChange')
   if (chosen.length === 0) return null
   const shown = new Set(found.map(({ id }) => id))
   const hidden = chosen.filter((id) => !shown.has(id)).length

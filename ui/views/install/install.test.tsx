@@ -23,7 +23,7 @@ import { downloadPlans } from '../../rules/install/download-plan'
 import { indexRegistryEntries } from '../../rules/install/installations'
 import { shownOperations } from '../../rules/install/operation-record'
 import { allFolders, msfs2020, msfs2024, signedFor, targetOf } from '../../rules/install/testing/folders'
-import { guardHubFileChange, mayStart } from '../../state/busy'
+import { mayStart, refuseHubFileChange } from '../../state/busy'
 import { hub, initialState } from '../../state/hub-state'
 import { navigateTo } from '../../state/navigation'
 import { AddonActions } from '../catalog/AddonActions'
@@ -118,7 +118,7 @@ describe('a batch', () => {
     hub.setState({ installSelection: [addon.id, 'another'] })
     const batches = [1, 2].map(() => runBatchInstall({ addons: [addon], label: '' }))
     const install = await nextInstall()
-    expect(guardHubFileChange()).toBe(true)
+    expect(refuseHubFileChange()).toBe(true)
     install.succeed()
     await Promise.all(batches)
     expect(native.requests('install_addon_package')).toMatchObject([
@@ -131,7 +131,7 @@ describe('a batch', () => {
       installSelection: ['another'],
       selectedTarget: targetOf(msfs2024),
     })
-    expect([state().installedRegistry.size, guardHubFileChange()]).toEqual([1, false])
+    expect([state().installedRegistry.size, refuseHubFileChange()]).toEqual([1, false])
   })
 
   test('asks before it puts one add-on into two simulators', async () => {

@@ -60,7 +60,7 @@ const placeLine = (state: CandidateState, target: SelectedTarget | null): string
 }
 
 const CandidateButtons = ({ candidate, state }: CandidateProps) => {
-  const disabled = !useMayStart('batch')
+  const disabled = !useMayStart('folderChange')
   const { unverified } = state
   // Uninstalling is no way to retry an abandon: it would give up the previous version for good.
   const retries = (action: string) =>
@@ -99,7 +99,7 @@ const CandidateButtons = ({ candidate, state }: CandidateProps) => {
  * without a known test: one whose receipt is still to be sent, or whose last step was cut short, has no state to resume.
  */
 const Validation = ({ candidate, state }: CandidateProps) => {
-  const isIdle = useMayStart('batch')
+  const isIdle = useMayStart('folderChange')
   const [isOpen, setOpen] = useState(false)
   if (state.installed && !isOpen) setOpen(true)
   const checks = state.result?.lifecycleChecks ?? []
@@ -179,7 +179,7 @@ export const CandidateDetail = ({ candidate, state }: CandidateProps) => {
   const { candidateId, addon, presentation } = candidate
   const target = useHub(({ selectedTarget }) => selectedTarget)
   const isReviewing = useHub(({ work }) => work.has('review'))
-  const isBlocked = !useMayStart('batch') && !isReviewing
+  const isBlocked = !useMayStart('folderChange') && !isReviewing
   const [screenshotId, setScreenshotId] = useState<string>()
   const screenshots = presentation?.screenshots ?? []
   const screenshot = screenshots.find(({ id }) => id === screenshotId) ?? primaryScreenshot(candidate)

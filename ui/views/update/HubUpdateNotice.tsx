@@ -54,7 +54,7 @@ export const HubUpdateNotice = () => {
   const isChecking = useHub(({ work }) => work.has('releaseCheck'))
   const isPreparing = useHub(({ work }) => work.has('releasePreparation'))
   const isInstalling = useHub(({ work }) => work.has('releaseInstallation'))
-  const isBusy = useHub((state) => !mayStart('batch', state) || state.operations.some(isRunning))
+  const isBusy = useHub((state) => !mayStart('folderChange', state) || state.operations.some(isRunning))
   const offer = status.status === 'ready' && status.updateAvailable ? offerOf(status) : undefined
   if (!isManual && (!offer || status.release?.version === dismissedVersion)) return null
 

@@ -13,7 +13,7 @@ const finishedIds = (operations: readonly OperationRecord[]) =>
 
 type Clock = { left: number; since: number; timer?: ReturnType<typeof setTimeout> }
 
-export const createConfirmations = (atStart: readonly OperationRecord[]) => {
+export const createSuccessToasts = (atStart: readonly OperationRecord[]) => {
   const shown = createStore<{ records: readonly OperationRecord[] }>({ records: [] })
   const clocks = new Map<string, Clock>()
   const held = new Set<string>()
