@@ -47,6 +47,13 @@ class ReviewerChannel : public AccountTest {
   static void answer_once(const std::string& path, std::string_view members) {
     change_answers(path, fmt::format(R"("times":1,{})", members));
   }
+  /// With the code of a terminal one.
+  std::string ticket_failure() const {
+    const auto answer = request_reviewer_download_ticket(id, run_id);
+    if (answer) return "";
+    const auto& [message, code] = std::pair(answer.error().message, answer.error().terminal_code);
+    return code.empty() ? message : code + ':' + message;
+  }
   HubReviewerDownloadTicket ticket() const { return request_reviewer_download_ticket(id, run_id).value(); }
 
   const std::string id = offer_candidate("test-" + format_uuid(random_uuid()).substr(0, 8), "1.0.0");
@@ -102,8 +109,7 @@ TEST_F(ReviewerChannel, TellsWhyThereIsNoList) {
   EXPECT_EQ(list_outcome(), "disconnected: Le compte Talvena doit être reconnecté sur cet appareil.");
   ASSERT_TRUE(remove_local_account());
   EXPECT_EQ(list_outcome(), "disconnected: Reliez ce Hub a votre compte Talvena pour acceder aux tests.");
-  EXPECT_EQ(error_of(request_reviewer_download_ticket(id, run_id)),
-            "hub-reviewer-ticket-terminal:ACCOUNT_DISCONNECTED:Reliez ce Hub a votre compte Talvena.");
+  EXPECT_EQ(ticket_failure(), "ACCOUNT_DISCONNECTED:Reliez ce Hub a votre compte Talvena.");
 }
 
 TEST_F(ReviewerChannel, DropsAListThatArrivesAfterTheAccountWasRemoved) {
@@ -199,21 +205,17 @@ TEST_F(ReviewerChannel, RefusesHostileTickets) {
     auto spoiled = sound;
     change(spoiled);
     answer_once(ticket_path, body_of(spoiled));
-    EXPECT_EQ(error_of(request_reviewer_download_ticket(id, run_id)), failure);
+    EXPECT_EQ(ticket_failure(), failure);
   }
-  const std::string terminal = "hub-reviewer-ticket-terminal:";
   for (const auto& [answer, failure] :
        Answers{{R"("body":{"data":{}})", "Reviewer ticket response is invalid: "},
-               {R"("status":404,"text":"")",
-                terminal + "REVIEW_TICKET_UNAVAILABLE:The reviewer ticket is no longer available."},
-               {R"("status":403,"body":{"code":7})",
-                terminal + "REVIEW_TICKET_UNAVAILABLE:The reviewer ticket is unavailable."},
-               {R"("status":409,"body":{"data":{"code":"DEVICE_NOT_FOUND","detail":"a:b"}})",
-                terminal + "DEVICE_NOT_FOUND:a:b"},
+               {R"("status":404,"text":"")", "REVIEW_TICKET_UNAVAILABLE:The reviewer ticket is no longer available."},
+               {R"("status":403,"body":{"code":7})", "REVIEW_TICKET_UNAVAILABLE:The reviewer ticket is unavailable."},
+               {R"("status":409,"body":{"data":{"code":"DEVICE_NOT_FOUND","detail":"a:b"}})", "DEVICE_NOT_FOUND:a:b"},
                {R"("status":409,"body":{"code":"BUSY"})", "Talvena reviewer ticket returned HTTP 409 (BUSY)."},
                {R"("status":500,"text":"")", "Talvena account response is invalid JSON: "}}) {
     answer_once(ticket_path, answer);
-    EXPECT_THAT(error_of(request_reviewer_download_ticket(id, run_id)), StartsWith(failure));
+    EXPECT_THAT(ticket_failure(), StartsWith(failure));
   }
 }
 
@@ -221,7 +223,7 @@ TEST_F(ReviewerChannel, AKeyOutOfReachDoesNotEndTheAuthorisation) {
   // As with a locked keyring: the sealed tokens are there, and their key is not.
   for (const auto& [path, content] : everything_in(profile.path()))
     if (path.ends_with("/session.key")) fs::remove(profile / path);
-  EXPECT_EQ(error_of(request_reviewer_download_ticket(id, run_id)), reviewer_session_lost);
+  EXPECT_EQ(ticket_failure(), reviewer_session_lost);
 }
 
 TEST_F(ReviewerChannel, ARenewalMustKeepTheBinding) {
@@ -237,6 +239,8 @@ TEST_F(ReviewerChannel, ARenewalMustKeepTheBinding) {
     EXPECT_EQ(error_of(renew_reviewer_download_ticket(initial)),
               "Renewed reviewer ticket does not match the initial candidate and receipt binding.");
   }
+  answer_once(ticket_path, R"("status":410,"body":{"code":"CANDIDATE_WITHDRAWN","detail":"Withdrawn."})");
+  EXPECT_EQ(error_of(renew_reviewer_download_ticket(initial)), "Withdrawn.");
 }
 
 TEST_F(ReviewerChannel, AcceptsOnlyTheAcknowledgementOfThisReceipt) {

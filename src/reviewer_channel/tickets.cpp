@@ -12,7 +12,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::string_view terminal_prefix = "hub-reviewer-ticket-terminal:";
 constexpr std::string_view default_code = "REVIEW_TICKET_UNAVAILABLE";
 constexpr std::string_view terminal_codes[]{"ACCOUNT_DISCONNECTED",
                                             "CANDIDATE_WITHDRAWN",
@@ -27,15 +26,15 @@ constexpr std::string_view terminal_codes[]{"ACCOUNT_DISCONNECTED",
                                             "REVIEW_PREDECESSOR_UNAVAILABLE",
                                             "REVIEW_TICKET_EXPIRED"};
 
-std::unexpected<Failure> fail_terminally(std::string_view code, std::string_view detail) {
-  return fail("{}{}:{}", terminal_prefix, code, detail);
+std::unexpected<TicketFailure> fail_terminally(std::string_view code, std::string_view detail) {
+  return std::unexpected(TicketFailure({std::string(detail)}, std::string(code)));
 }
 
 bool is_terminal_reviewer_ticket_error(int status, std::string_view code) {
   return is_one_of(status, {401, 403, 404, 410}) || is_one_of(code, terminal_codes);
 }
 
-Result<AccountSession> open_session(std::stop_token cancelled) {
+std::expected<AccountSession, TicketFailure> open_session(std::stop_token cancelled) {
   auto session = refresh_hub_account_session(cancelled);
   if (session) return *std::move(session);
   const auto& failure = session.error();
@@ -48,10 +47,10 @@ Result<AccountSession> open_session(std::stop_token cancelled) {
   return fail("{}", localize_account_error(failure.message));
 }
 
-std::unexpected<Failure> describe_refusal(int status, Result<Json> body) {
+TicketFailure describe_refusal(int status, Result<Json> body) {
   if (!body && is_terminal_reviewer_ticket_error(status, default_code))
-    return fail_terminally(default_code, "The reviewer ticket is no longer available.");
-  if (!body) return std::unexpected(std::move(body).error());
+    return fail_terminally(default_code, "The reviewer ticket is no longer available.").error();
+  if (!body) return std::move(body).error();
   const auto document = unwrap_jsonapi_data(*std::move(body));
   const auto text_or = [&](std::string_view key, std::string_view fallback) {
     const auto* const text = document.find<std::string>(key);
@@ -59,8 +58,8 @@ std::unexpected<Failure> describe_refusal(int status, Result<Json> body) {
   };
   const auto code = text_or("code", default_code);
   if (is_terminal_reviewer_ticket_error(status, code))
-    return fail_terminally(code, text_or("detail", "The reviewer ticket is unavailable."));
-  return fail("Talvena reviewer ticket returned HTTP {} ({}).", status, code);
+    return fail_terminally(code, text_or("detail", "The reviewer ticket is unavailable.")).error();
+  return Failure{fmt::format("Talvena reviewer ticket returned HTTP {} ({}).", status, code)};
 }
 
 Result<void> check_reviewer_download_ticket(const HubReviewerDownloadTicket& ticket, std::string_view candidate_id) {
@@ -87,9 +86,9 @@ Result<void> check_reviewer_download_ticket(const HubReviewerDownloadTicket& tic
 
 }  // namespace
 
-Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_view candidate_id,
-                                                                   std::string_view native_run_id,
-                                                                   std::stop_token cancelled) {
+std::expected<HubReviewerDownloadTicket, TicketFailure> request_reviewer_download_ticket(std::string_view candidate_id,
+                                                                                         std::string_view native_run_id,
+                                                                                         std::stop_token cancelled) {
   constexpr ExchangeTexts texts{.unanswered = "Unable to request the reviewer ticket",
                                 .invalid = "Reviewer ticket response is invalid: "};
   TRY(require_canonical_uuid(candidate_id, "candidate identity"));
@@ -104,7 +103,8 @@ Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_v
   TRY(auto response,
       send_account_request(session, {.method = "POST", .url = url, .body = write_record(body), .cancelled = cancelled},
                            texts));
-  if (!is_success(response)) return describe_refusal(response.status(), read_account_json_body(response));
+  if (!is_success(response))
+    return std::unexpected(describe_refusal(response.status(), read_account_json_body(response)));
   TRY(auto ticket, read_account_record<HubReviewerDownloadTicket>(response, texts));
   TRY(check_reviewer_download_ticket(ticket, candidate_id));
   if (ticket.native_run_id != native_run_id) return fail("Reviewer ticket belongs to another native run.");
@@ -127,14 +127,6 @@ Result<Url> check_private_candidate_url(std::string_view text) {
       url->query.value_or("").empty() || url->fragment)
     return fail("Private candidate URL is outside the reviewer channel.");
   return *std::move(url);
-}
-
-std::optional<TerminalTicketError> parse_reviewer_ticket_terminal_error(std::string_view message) {
-  if (!message.starts_with(terminal_prefix)) return std::nullopt;
-  message.remove_prefix(terminal_prefix.size());
-  const auto colon = message.find(':');
-  if (colon == message.npos) return std::nullopt;
-  return TerminalTicketError{std::string(message.substr(0, colon)), std::string(message.substr(colon + 1))};
 }
 
 }  // namespace hub

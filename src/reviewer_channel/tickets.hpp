@@ -1,6 +1,5 @@
 #pragma once
-// Download tickets for private candidates. Nothing is cached or retried. A failure is terminal when the authorisation
-// is gone for good; its message then carries the service's code and detail.
+// Download tickets for private candidates. Nothing is cached or retried.
 
 #include <chrono>
 #include <stop_token>
@@ -13,20 +12,20 @@ namespace hub {
 /// How long after a ticket its receipt can be accepted, at most.
 inline constexpr std::chrono::hours max_receipt_lifetime(13);
 
+/// The message is for people. Callers that undo a test look at the code.
+struct TicketFailure : Failure {
+  TicketFailure(Failure cause, std::string code = {}) : Failure(std::move(cause)), terminal_code(std::move(code)) {}
+  std::string terminal_code;  // the service's, when the authorisation is gone for good; else empty
+};
+
 /// The ticket is for this candidate and run, has not expired, and meets the rules of check_reviewer_candidate().
-Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_view candidate_id,
-                                                                   std::string_view native_run_id,
-                                                                   std::stop_token cancelled = {});
+std::expected<HubReviewerDownloadTicket, TicketFailure> request_reviewer_download_ticket(
+    std::string_view candidate_id, std::string_view native_run_id, std::stop_token cancelled = {});
 
 /// A fresh download URL. The new ticket must keep the candidate and the receipt binding of the initial one.
 Result<Url> renew_reviewer_download_ticket(const HubReviewerDownloadTicket& initial, std::stop_token cancelled = {});
 
 /// Only the channel's storage host, over HTTPS.
 Result<Url> check_private_candidate_url(std::string_view text);
-
-struct TerminalTicketError {
-  std::string code, detail;
-};
-std::optional<TerminalTicketError> parse_reviewer_ticket_terminal_error(std::string_view message);
 
 }  // namespace hub
