@@ -222,6 +222,33 @@ TEST_F(ReviewUnderWay, DoesNotEndWhileCommunitysDiskIsUnmounted) {
     });
 }
 
+TEST_F(ReviewUnderWay, GoesOnWhereThePackagesFolderWasMovedTo) {
+  for (const bool abandons : {true, false}) {
+    const TemporaryFolder data(memory_folder(install_room));
+    auto review = single_update();
+    review.enter(data.path());
+    const auto expected = everything_in(review.community);
+    ASSERT_EQ(error_of(review.prepare()), "");
+    review.fly();
+    const auto packages = data / "moved";
+    fs::rename(review.community.parent_path(), packages);
+    put_file(packages.parent_path() / "Microsoft Flight Simulator 2024/UserCfg.opt",
+             fmt::format("InstalledPackagesPath \"{}\"\n", packages.string()));
+    if (abandons) {
+      EXPECT_EQ(error_of(review.abandon()), "");
+    } else {
+      recover_reviewer_state_at_startup();
+      review.move_to(packages / "Community");
+      EXPECT_TRUE(review.resume());
+      EXPECT_EQ(error_of(review.finalize()), "");
+    }
+    EXPECT_EQ(everything_in(packages / "Community"), expected);
+    EXPECT_FALSE(is_present(data / "Microsoft Flight Simulator 2024/Packages"));
+    for (const auto registry = read_native_registry().value(); const auto& entry : registry.document.entries)
+      EXPECT_EQ(entry.target_path, packages / "Community");
+  }
+}
+
 TEST_F(ReviewUnderWay, AnUnreadableRegistryIsNoReasonToAbandon) {
   auto review = new_addon();
   prepare(review);

@@ -72,13 +72,13 @@ class ReviewerTest : public testing::Test {
                                                     id, "review-1", phase, "msfs-2024", simulator.token, confirmed}));
   }
   std::string abandon() { return hub->call("abandon_reviewer_candidate", as_request(std::vector{id})); }
-  std::string resume() {
+  std::string resume(std::string token = {}) {
     const auto test = state();
-    return hub->call(
-        "get_reviewer_candidate_resume_state",
-        as_request(GetReviewerCandidateResumeStateRequest{
-            id, test.artifact_id, test.package_sha256, test.manifest_sha256, test.addon_id, test.addon_version_id,
-            test.version, test.update_from_version_id, test.update_from_sha256, "msfs-2024", simulator.token}));
+    return hub->call("get_reviewer_candidate_resume_state",
+                     as_request(GetReviewerCandidateResumeStateRequest{
+                         id, test.artifact_id, test.package_sha256, test.manifest_sha256, test.addon_id,
+                         test.addon_version_id, test.version, test.update_from_version_id, test.update_from_sha256,
+                         "msfs-2024", token.empty() ? simulator.token : token}));
   }
   /// The answer, or the error as its status.
   static ReviewerTestResult result_of(const std::string& answer) {
@@ -233,6 +233,7 @@ TEST_F(ReviewerTest, ARepairNeedsANewFlight) {
   EXPECT_THAT(error_of(run("prepare")), HasSubstr("Cette installation doit être réparée."));
   EXPECT_THAT(result_of(run("repair")).lifecycle_checks, ElementsAre("update", "repair"));
   EXPECT_THAT(resume(), HasSubstr(R"("repairNeeded":false)"));
+  EXPECT_EQ(resume("target-v1-of-another-folder"), R"({"ok":null})") << "a test elsewhere is no damage";
   EXPECT_THAT(error_of(run("finalize")), EndsWith(no_flight));
 
   fly(/*with_restarts=*/false);

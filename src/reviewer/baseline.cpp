@@ -127,8 +127,8 @@ Result<void> capture_reviewer_baselines(const ReviewerCandidateTestState& state,
 Result<void> note_community_mount_point(const ReviewerCandidateTestState& state) {
   fs::path mount_point = state.target_path;
   while (mount_point.has_relative_path() && !is_mount_point(mount_point)) mount_point = mount_point.parent_path();
-  if (!mount_point.has_relative_path()) return {};
   TRY(const auto file, mount_point_file(state));
+  if (!mount_point.has_relative_path()) return remove_file_if_present(file);
   TRY(create_folders(file.parent_path()).or_say("Unable to create reviewer snapshot folder: "));
   return publish_file(file, {mount_point.native()});
 }
@@ -152,9 +152,7 @@ Result<void> require_sound_reviewer_state(const ReviewerCandidateTestState& stat
 Result<BundleOperation> settle_installers(const ReviewerCandidateTestState& state, const std::string& operation_id) {
   TRY(require_sound_reviewer_state(state));
   TRY(require_community_mounted(state));
-  // The last level only: a missing parent means that the folder has moved.
-  if (!is_present(state.target_path))
-    TRY(create_folder(state.target_path).or_say("Unable to recover Community target: "));
+  TRY(create_folders(state.target_path).or_say("Unable to recover Community target: "));
   TRY(require_real_directory(state.target_path, "Community target"));
   TRY(auto operation, BundleOperation::begin(state.target_path, state.addon_id, operation_id, journal_kind::install));
   TRY(auto names, operation.interrupted_packages());

@@ -15,6 +15,7 @@
 #include "platform/jobs.hpp"
 #include "registry/registry_updates.hpp"
 #include "reviewer/baseline.hpp"
+#include "reviewer/moved_community.hpp"
 #include "reviewer/snapshots.hpp"
 
 namespace hub {
@@ -159,8 +160,10 @@ Result<ReviewerResumeState> compute_reviewer_resume_state(const State& state, co
 
 Result<std::optional<ReviewerResumeState>> get_reviewer_candidate_resume_state(
     const GetReviewerCandidateResumeStateRequest& request) {
+  TRY(follow_moved_community(request.candidate_id));
   TRY(const auto state, find_reviewer_state(request.candidate_id));
   if (!state || !is_candidate_registered(*state)) return std::nullopt;
+  if (is_consistent_reviewer_state(*state) && state->target_token != request.target_token) return std::nullopt;
   TRY(const auto target, resolve_selected_community_folder(request.target_token, request.target_simulator_id));
   if (!is_requested(*state, request)) return protected_state_mismatch();
   TRY(auto resumed, compute_reviewer_resume_state(*state, target, request.target_token));

@@ -1,5 +1,5 @@
 #pragma once
-// Whether the installed candidate is still the one that the test's state describes. Reads only, and takes no lock.
+// Whether the installed candidate is still the one that the test's state describes.
 
 #include "candidates/candidate_state.hpp"
 #include "reviewer/requests.hpp"
@@ -30,7 +30,7 @@ Result<ReviewerResumeState> compute_reviewer_resume_state(const ReviewerCandidat
                                                           const SelectedCommunityFolder& target,
                                                           std::string_view target_token);
 
-/// The command. Nothing unless the candidate is registered.
+/// The command. Nothing unless the candidate is registered in the requested folder.
 Result<std::optional<ReviewerResumeState>> get_reviewer_candidate_resume_state(
     const GetReviewerCandidateResumeStateRequest& request);
 

@@ -5,6 +5,7 @@
 #include "operations/activity_gate.hpp"
 #include "reviewer/baseline.hpp"
 #include "reviewer/finalize.hpp"
+#include "reviewer/moved_community.hpp"
 #include "reviewer/prepare.hpp"
 #include "reviewer/receipts.hpp"
 #include "reviewer/repair.hpp"
@@ -73,6 +74,7 @@ Result<ReviewerTestResult> run_phase(const TestReviewerCandidateRequest& request
 
 Result<ReviewerTestResult> drive_test(const TestReviewerCandidateRequest& request, const Application& application) {
   const auto& id = request.candidate_id;
+  TRY(follow_moved_community(id));
   if (request.phase == "uninstall") return uninstall_reviewer_candidate(request);
   TRY(auto state, find_reviewer_state(id));
   if (is_at(state, manual_repair)) {
@@ -110,6 +112,7 @@ Result<ReviewerTestResult> test_reviewer_candidate(TestReviewerCandidateRequest 
 
 Result<ReviewerTestResult> abandon_reviewer_candidate(const AbandonReviewerCandidateRequest& request) {
   TRY(const auto id, canonical_candidate_id(request.candidate_id));
+  TRY(follow_moved_community(id));
   TRY(const auto lock, lock_reviewer_candidate(id));
   TRY(auto state, find_reviewer_state(id));
   if (!state) return ReviewerTestResult{id, "abandoned", "Aucun test local n'etait actif pour ce candidat."};
@@ -136,6 +139,7 @@ void recover_reviewer_state_at_startup() {
     const fs::path name = entry.name;
     const auto id = name.stem().string();
     if (name.extension() != ".json" || !is_canonical_uuid_text(id)) continue;
+    ignore(follow_moved_community(id), "the next command tries again");
     // The lock only where there is work: it would refuse a command that the reviewer sends at once.
     const auto state = find_reviewer_state(id).value_or(std::nullopt);
     if (!state || is_at(state, receipt_pending)) continue;

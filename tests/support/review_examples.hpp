@@ -81,7 +81,10 @@ class Review {
   void use(const fs::path& data) {
     setenv("LOCALAPPDATA", data.c_str(), 1);
     setenv("APPDATA", data.c_str(), 1);
-    community = data / "Microsoft Flight Simulator 2024/Packages/Community";
+    move_to(data / "Microsoft Flight Simulator 2024/Packages/Community");
+  }
+  void move_to(const fs::path& folder) {
+    community = folder;
     request_ = {id, "review", "", "msfs-2024", compute_community_target_token("msfs-2024", community.native())};
   }
 
