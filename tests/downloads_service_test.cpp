@@ -8,6 +8,7 @@
 
 #include "account/session.hpp"
 #include "base/settings.hpp"
+#include "base/uuid.hpp"
 #include "catalog/client.hpp"
 #include "operations/download_controls.hpp"
 #include "platform/jobs.hpp"

@@ -320,6 +320,13 @@ TEST_F(PrivateDownload, ResumesWithAFreshTicketAndFollowsARedirectInsideTheChann
   EXPECT_EQ(*downloads.back().find("headers")->find("range"), Json("bytes=1000-"));
 }
 
+TEST_F(PrivateDownload, ClearingTheCacheRemovesAPartialFile) {
+  change_answers(archive_path, R"("cutAfter":1000)");
+  EXPECT_NE(prepare(), "");
+  EXPECT_THAT(hub.call("get_download_cache_status"), Not(HasSubstr(R"("totalBytes":0,)")));
+  EXPECT_THAT(hub.call("clear_download_cache"), HasSubstr(R"("totalBytes":0,)"));
+}
+
 TEST_F(PrivateDownload, InstallsNothingButThePromisedBytes) {
   for (const auto& [answer, failure] :
        Answers{{R"("redirect":"https://elsewhere.example/a?b")", outside_channel},

@@ -6,6 +6,7 @@
 
 #include "operations/managed_files.hpp"
 #include "operations/operation_journal.hpp"
+#include "operations/operation_lock.hpp"
 #include "support/ordinary_user.hpp"
 #include "support/review_examples.hpp"
 
@@ -21,13 +22,6 @@ class ReviewUnderWay : public testing::Test {
     before = review.picture();
     ASSERT_EQ(error_of(review.prepare()), "");
     review.fly();
-  }
-
-  static void put_old_archive(const fs::path& folder) {
-    const auto archive = folder / "archive.tvpkg";
-    put_file(archive);
-    for (const auto& path : {archive, folder})
-      fs::last_write_time(path, fs::file_time_type::clock::now() - std::chrono::hours(49));
   }
 
   const ScopedVariable local{"LOCALAPPDATA", nullptr}, roaming{"APPDATA", nullptr};
@@ -83,32 +77,32 @@ TEST_F(ReviewUnderWay, ThePurgeStaysInsideThePrivateCache) {
   EXPECT_TRUE(is_present(victim));
 }
 
-TEST_F(ReviewUnderWay, PreparePrunesOldArchivesButNotTheFolderOfADownloadThatIsStarting) {
-  auto review = new_addon();
-  review.enter(profile.path());
-  const auto cache = resolve_package_cache_folder().value() / ".reviewer";
-  put_old_archive(cache / "old");
-  fs::create_directory(cache / "starting");
-  EXPECT_EQ(error_of(review.prepare()), "");
-  EXPECT_FALSE(is_present(cache / "old"));
-  EXPECT_TRUE(is_present(cache / "starting"));
-}
-
-TEST_F(ReviewUnderWay, NoArchiveOfATestIsPruned) {
+TEST_F(ReviewUnderWay, PruningSparesArchivesOfTestsAndCandidatesInUse) {
   auto review = new_addon();
   prepare(review);
-  const auto own = reviewer_private_cache_path(review.ticket).value().parent_path();
-  const auto other = own.parent_path() / "other";
-  put_old_archive(own);
-  put_old_archive(other);
-  const auto unreadable = reviewer_state_file_path(review_uuid(2)).value();
+  const auto private_file = [](int candidate, std::string_view name) {
+    return private_archive_path(review_uuid(candidate), sha256_lower_hex("")).value().parent_path() / name;
+  };
+  const auto archive = fs::path(review.state()->private_cache_path), partial = private_file(1, "a.download"),
+             forgotten = private_file(2, "a.tvpkg"), downloading = private_file(3, "a.download"),
+             recent = private_file(4, "a.download");
+  for (const auto& file : {partial, forgotten, downloading, recent}) put_file(file);
+  for (const auto& file : {archive, partial, forgotten, downloading})
+    fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(49));
+  const auto lock = lock_reviewer_candidate(review_uuid(3)).value();
+
+  const auto unreadable = reviewer_state_file_path(review_uuid(5)).value();
   put_file(unreadable, "damaged");
-  prune_private_cache();
-  EXPECT_TRUE(is_present(other)) << "it may be the archive of the unreadable state";
+  prune_private_cache(std::chrono::hours(48));
+  EXPECT_TRUE(is_present(forgotten)) << "it may be the archive of the unreadable state";
   fs::remove(unreadable);
-  prune_private_cache();
-  EXPECT_FALSE(is_present(other));
-  EXPECT_TRUE(is_present(own / "archive.tvpkg"));
+
+  prune_private_cache(std::chrono::hours(48));
+  EXPECT_FALSE(is_present(partial) || is_present(forgotten.parent_path()));
+  EXPECT_TRUE(is_present(archive) && is_present(downloading) && is_present(recent));
+  prune_private_cache(std::chrono::hours(0));
+  EXPECT_FALSE(is_present(recent));
+  EXPECT_TRUE(is_present(archive) && is_present(downloading));
 }
 
 TEST_F(ReviewUnderWay, ADamagedSnapshotDeletesNothingAndLeavesTheUninstall) {
@@ -247,6 +241,24 @@ TEST_F(ReviewUnderWay, GoesOnWhereThePackagesFolderWasMovedTo) {
     for (const auto registry = read_native_registry().value(); const auto& entry : registry.document.entries)
       EXPECT_EQ(entry.target_path, packages / "Community");
   }
+}
+
+TEST_F(ReviewUnderWay, PrepareKeepsOutOfAnUpdateThatIsUnderWay) {
+  auto review = single_update();
+  review.enter(profile.path());
+  const auto update = lock_packages_in_order(review.community, {"example-scenery"}, "update").value();
+  EXPECT_FALSE(review.prepare());
+  EXPECT_FALSE(review.state()) << "the next start would undo the update";
+}
+
+TEST_F(ReviewUnderWay, ASimulatorThatStartsDuringTheDownloadCostsNoArchive) {
+  auto review = new_addon();
+  review.enter(profile.path());
+  std::optional<StandInSimulator> simulator;
+  const auto application = on_stage("cache", [&] { simulator.emplace(); });
+  EXPECT_THAT(error_of(review.prepare(&application)), HasSubstr("Close Microsoft Flight Simulator"));
+  EXPECT_FALSE(review.state());
+  EXPECT_TRUE(is_present(private_archive_path(review.id, review.ticket.sha256).value()));
 }
 
 TEST_F(ReviewUnderWay, AnUnreadableRegistryIsNoReasonToAbandon) {

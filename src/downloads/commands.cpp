@@ -1,5 +1,6 @@
 #include "downloads/commands.hpp"
 
+#include "candidates/private_cache.hpp"
 #include "downloads/cache_pruning.hpp"
 #include "downloads/installer_cache.hpp"
 #include "downloads/requests.hpp"
@@ -12,6 +13,7 @@ namespace {
 Result<DownloadCacheStatus> clear_download_cache() {
   TRY(const auto activity, OperationActivity::begin());
   TRY(const auto cache, resolve_package_cache_folder());
+  prune_private_cache(std::chrono::hours(0));
   TRY(prune_package_cache(cache, {.clear = true}));
   return get_download_cache_status();
 }

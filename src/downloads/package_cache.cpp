@@ -2,6 +2,8 @@
 
 #include "base/manifest_members.hpp"
 #include "base/path_rules.hpp"
+#include "base/uuid.hpp"
+#include "candidates/private_cache.hpp"
 #include "downloads/cache_folders.hpp"
 #include "downloads/cache_pruning.hpp"
 #include "downloads/package_download.hpp"
@@ -154,10 +156,10 @@ Result<CachedPackageArchive> fetch_private_archive(std::string_view reference, c
   const auto slash = reference.find('/');
   if (slash == std::string_view::npos || slash != reference.rfind('/'))
     return fail("Private reviewer cache capability is invalid.");
-  const auto candidate = parse_uuid(reference.substr(0, slash));
-  if (!candidate) return fail("Private reviewer candidate identity is invalid.");
+  const auto candidate_id = reference.substr(0, slash);
+  if (!parse_uuid(candidate_id)) return fail("Private reviewer candidate identity is invalid.");
   if (!parse_uuid(reference.substr(slash + 1))) return fail("Private reviewer artifact identity is invalid.");
-  TRY(const auto archive, private_archive_path(*candidate, sha256));
+  TRY(const auto archive, private_archive_path(candidate_id, sha256));
 
   const auto found =
       hash_package_archive(archive, reporter, {"cache", 12, 58, "Verification du telechargement disponible", true});
@@ -176,11 +178,6 @@ Result<CachedPackageArchive> fetch_package_through_cache(const PackageFetch& fet
   TRY(const auto sha256, normalize_sha256_value(fetch.expected_sha256));
   if (!fetch.source.starts_with(reviewer_scheme)) return fetch_public_archive(fetch, sha256, reporter);
   return fetch_private_archive(std::string_view(fetch.source).substr(reviewer_scheme.size()), sha256, reporter);
-}
-
-Result<fs::path> private_archive_path(const Uuid& candidate, const std::string& sha256) {
-  TRY(const auto cache, resolve_package_cache_folder());
-  return cache / ".reviewer" / format_uuid(candidate) / (sha256 + ".tvpkg");
 }
 
 Result<HashedFile> hash_package_archive(const fs::path& file, InstallProgressReporter& reporter,

@@ -4,9 +4,8 @@
 //
 //   <cache>/<package>/<sha256>.zip        a verified archive, with a .json that describes it
 //   <cache>/<package>/<sha256>.download   a partial file: it survives failures and restarts, and is resumed
-//   <cache>/.reviewer/<candidate>/<sha256>.tvpkg   a reviewer's private archive, which is never pruned
+//   <cache>/.reviewer/<candidate>/<sha256>.tvpkg   a reviewer's private archive (candidates/private_cache)
 
-#include "base/uuid.hpp"
 #include "downloads/transfer_slots.hpp"
 #include "platform/files.hpp"
 
@@ -33,9 +32,6 @@ struct CachedPackageArchive {
 
 /// Reports progress from 12 to 64, and can be paused while it downloads.
 Result<CachedPackageArchive> fetch_package_through_cache(const PackageFetch& fetch, InstallProgressReporter& reporter);
-
-/// Where a reviewer's test keeps the archive of a candidate.
-Result<fs::path> private_archive_path(const Uuid& candidate, const std::string& sha256);
 
 struct HashProgress {
   std::string stage;

@@ -5,6 +5,7 @@
 #include "base/manifest_members.hpp"
 #include "base/one_of.hpp"
 #include "candidates/candidate_guard.hpp"
+#include "candidates/private_cache.hpp"
 #include "install/package_uninstall.hpp"
 #include "install/preflight.hpp"
 #include "registry/registry_updates.hpp"
@@ -57,15 +58,33 @@ Result<void> remove_other_packages(const ReviewerPhase& phase, const PrivateCand
   return {};
 }
 
-/// Of the candidate's packages, and of the add-on's others, which the candidate replaces.
+/// The candidate's packages, and the add-on's others, which the candidate replaces.
+std::vector<std::string> packages_at_stake(const PrivateCandidatePackage& candidate,
+                                           const std::vector<NativeRegistryEntry>& records) {
+  auto names = candidate.package_names;
+  for (const auto& record : records) names.push_back(record.package_name);
+  return sorted_package_names(std::move(names));
+}
+
+/// Takes the installers' locks, and settles what they left half done.
+Result<BundleOperation> lock_packages(const ReviewerPhase& phase, const PrivateCandidatePackage& candidate) {
+  const auto& addon_id = phase.ticket.addon.id;
+  const auto& community = phase.target.folder;
+  TRY(auto operation, BundleOperation::begin(community, addon_id, phase.request.operation_id, journal_kind::install));
+  TRY(const auto records, find_registry_entries_for_addon_target(addon_id, community, candidate.package_names));
+  auto names = packages_at_stake(candidate, records);
+  TRY(const auto interrupted, operation.interrupted_packages());
+  names.insert(names.end(), interrupted.begin(), interrupted.end());
+  TRY(operation.lock_packages(sorted_package_names(names)));
+  TRY(guard_private_channel_installation(community, addon_id, names, phase.ticket.candidate_id));
+  TRY(operation.recover());
+  return operation;
+}
+
 Result<ReviewerBaselines> describe_baselines(const ReviewerPhase& phase, const PrivateCandidatePackage& candidate) {
   const auto& ticket = phase.ticket;
   const auto& community = phase.target.folder;
-  auto names = candidate.package_names;
-  TRY(const auto records, find_registry_entries_for_addon_target(ticket.addon.id, community, names));
-  for (const auto& record : records) names.push_back(record.package_name);
-  names = sorted_package_names(std::move(names));
-  TRY(guard_private_channel_installation(community, ticket.addon.id, names, ticket.candidate_id));
+  TRY(const auto records, find_registry_entries_for_addon_target(ticket.addon.id, community, candidate.package_names));
   if (ticket.predecessor) TRY(require_intact_predecessor(phase, records));
   for (const auto& name : candidate.package_names) {
     const auto* const entry = find_registry_entry_for_package(records, name);
@@ -74,7 +93,7 @@ Result<ReviewerBaselines> describe_baselines(const ReviewerPhase& phase, const P
 
   TRY(const auto recovery_files, reviewer_recovery_files_folder(ticket.candidate_id));
   ReviewerBaselines baselines;
-  for (const auto& name : names) {
+  for (const auto& name : packages_at_stake(candidate, records)) {
     TRY(auto baseline, describe_reviewer_baseline(community, name, recovery_files / "baseline",
                                                   find_registry_entry_for_package(records, name)));
     baselines.push_back(std::move(baseline));
@@ -86,7 +105,7 @@ Result<ReviewerCandidateTestState> describe_new_run(const ReviewerPhase& phase,
                                                     const PrivateCandidatePackage& candidate) {
   const auto& ticket = phase.ticket;
   const auto& predecessor = ticket.predecessor;
-  TRY(const auto archive, reviewer_private_cache_path(ticket));
+  TRY(const auto archive, private_archive_path(ticket.candidate_id, ticket.sha256));
   TRY(const auto baselines, describe_baselines(phase, candidate));
   const auto primary =
       std::ranges::find(baselines, candidate.contract.root_folder, &ReviewerPackageBaseline::package_name);
@@ -117,17 +136,27 @@ Result<ReviewerCandidateTestState> describe_new_run(const ReviewerPhase& phase,
       .private_cache_path = utf8_text(archive)};
 }
 
+/// Writes the state, which keeps ordinary operations away from the packages. Until then, only their locks prevent an
+/// update that the end of the test would undo.
+Result<ReviewerCandidateTestState> begin_new_run(const ReviewerPhase& phase, const PrivateCandidatePackage& candidate) {
+  TRY(const auto installers, lock_packages(phase, candidate));
+  TRY(auto state, describe_new_run(phase, candidate));
+  // After the download and all that took long: without a state, a refusal costs no archive.
+  TRY(require_simulator_closed(state.target_simulator_id));
+  TRY(record_reviewer_checkpoint(state, "baseline-capture-intent"));
+  return state;
+}
+
 Result<ReviewerTestResult> capture_baseline_and_install_candidate(ReviewerPhase& phase) {
-  prune_private_cache();
+  prune_private_cache(std::chrono::hours(48));
   TRY(const auto candidate, fetch_private_candidate_package(phase));
   TRY(phase.hold, hold_community(phase.target.folder));
-  TRY(auto state, describe_new_run(phase, candidate));
-  TRY(record_reviewer_checkpoint(state, "baseline-capture-intent"));
+  TRY(auto state, begin_new_run(phase, candidate));
   TRY(note_community_mount_point(state));
   TRY(capture_reviewer_baselines(state, state.baseline_packages));
   TRY(record_reviewer_checkpoint(state, "baseline-captured"));
 
-  TRY(require_simulator_closed(state.target_simulator_id));  // the download may have taken long
+  TRY(require_simulator_closed(state.target_simulator_id));
   TRY(record_reviewer_checkpoint(state, "candidate-install-intent"));
   TRY(auto installed,
       install_reviewer_candidate_package(phase, candidate, "Reviewer bundle did not install its primary package."));

@@ -4,21 +4,14 @@
 
 #include "base/manifest_members.hpp"
 #include "bundles/bundle_operation.hpp"
+#include "candidates/private_cache.hpp"
 #include "downloads/cache_folders.hpp"
 #include "downloads/package_cache.hpp"
 #include "downloads/package_download.hpp"
 #include "packages/canonical_manifest.hpp"
-#include "platform/user_folders.hpp"
 
 namespace hub {
 namespace {
-
-constexpr std::chrono::hours retention(48);
-
-Result<fs::path> private_cache_folder() {
-  TRY(const auto cache, resolve_package_cache_folder());
-  return cache / ".reviewer";
-}
 
 bool is_promised(const HashedFile& found, const HubReviewerDownloadTicket& ticket) {
   return found.sha256 == ticket.sha256 && found.size == ticket.byte_size;
@@ -122,29 +115,10 @@ Result<void> download_and_verify(const fs::path& partial, const ReviewerPhase& p
   return fail("Private candidate bytes do not match the device-auth ticket.");
 }
 
-bool is_expired(const fs::path& path) {
-  const auto status = inspect(path);
-  return status && status->modified < now() - retention;
-}
-
-/// A recent folder stays even when it is empty: another candidate's download may be about to write into it.
-void prune_candidate_folder(const fs::path& folder) {
-  const bool expired = is_expired(folder);
-  for (const auto& entry : list_folder(folder).value_or(std::vector<FolderEntry>()))
-    if (is_expired(folder / entry.name)) ignore(remove_file(folder / entry.name), "the next test tries again");
-  if (expired) ignore(remove_empty_folder(folder), "it stays when it holds something");
-}
-
 }  // namespace
 
-Result<fs::path> reviewer_private_cache_path(const HubReviewerDownloadTicket& ticket) {
-  TRY(const auto id, canonical_candidate_id(ticket.candidate_id));
-  TRY(const auto sha256, normalize_sha256_value(ticket.sha256));
-  return private_archive_path(*parse_uuid(id), sha256);
-}
-
 Result<PrivateCandidatePackage> fetch_private_candidate_package(const ReviewerPhase& phase) {
-  TRY(const auto archive, reviewer_private_cache_path(phase.ticket));
+  TRY(const auto archive, private_archive_path(phase.ticket.candidate_id, phase.ticket.sha256));
   TRY(const bool cached, is_cached(archive, phase));
   if (cached) return open_verified_candidate(archive, phase);
   const auto partial = with_extension(archive, ".download");
@@ -153,23 +127,6 @@ Result<PrivateCandidatePackage> fetch_private_candidate_package(const ReviewerPh
   // Neither flushed nor hashed again: every install hashes it before it reads it.
   TRY(move_no_replace_unflushed(partial, archive).or_say("Unable to seal private reviewer cache: "));
   return candidate;
-}
-
-void prune_private_cache() {
-  const auto root = private_cache_folder();
-  const auto tests = read_all_reviewer_states();
-  if (!root || !tests) return;
-  for (const auto& entry : list_folder(*root).value_or(std::vector<FolderEntry>()))
-    if (entry.kind == EntryKind::folder &&
-        std::ranges::find(*tests, entry.name, &ReviewerCandidateTestState::candidate_id) == tests->end())
-      prune_candidate_folder(*root / entry.name);
-}
-
-Result<void> remove_private_archive(const fs::path& archive) {
-  TRY(const auto root, private_cache_folder());
-  const auto inside = archive.lexically_relative(root);
-  if (inside.empty() || inside == "." || std::ranges::find(inside, "..") != inside.end()) return {};
-  return remove_file_if_present(archive).or_say("Unable to purge private reviewer cache: ");
 }
 
 }  // namespace hub

@@ -12,15 +12,7 @@ struct PrivateCandidatePackage {
   std::vector<std::string> package_names;  // on the selected target, by lower-cased name
 };
 
-Result<fs::path> reviewer_private_cache_path(const HubReviewerDownloadTicket& ticket);
-
 /// Downloads it unless the cache holds it.
 Result<PrivateCandidatePackage> fetch_private_candidate_package(const ReviewerPhase& phase);
-
-/// Removes archives and partial downloads older than 48 hours, as far as it can, but none of a candidate under test.
-/// While any test's state is unreadable, all stay.
-void prune_private_cache();
-/// A path outside the private cache is left alone.
-Result<void> remove_private_archive(const fs::path& archive);
 
 }  // namespace hub

@@ -4,8 +4,8 @@
 
 #include "base/one_of.hpp"
 #include "candidates/candidate_store.hpp"
+#include "candidates/private_cache.hpp"
 #include "reviewer/baseline.hpp"
-#include "reviewer/private_package.hpp"
 #include "reviewer/simulator_evidence.hpp"
 
 namespace hub {
@@ -76,7 +76,7 @@ Result<void> recover_interrupted_manual_repair(ReviewerCandidateTestState& state
 
 Result<void> remove_archive_and_recovery_files(const ReviewerCandidateTestState& state) {
   constexpr std::string_view unable = "Unable to clear reviewer recovery files: ";
-  TRY(remove_private_archive(state.private_cache_path));
+  TRY(remove_private_downloads(state.candidate_id));
   TRY(const auto recovery_files, reviewer_recovery_files_folder(state.candidate_id));
   TRY(remove_simulator_process_evidence(state.candidate_id).or_say(unable));
   return remove_tree(recovery_files).or_say(unable);

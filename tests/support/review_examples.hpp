@@ -3,6 +3,7 @@
 // namespace: every phase looks for a running simulator.
 
 #include "candidates/candidate_guard.hpp"
+#include "candidates/private_cache.hpp"
 #include "reviewer/finalize.hpp"
 #include "reviewer/prepare.hpp"
 #include "reviewer/private_package.hpp"
@@ -71,7 +72,7 @@ class Review {
     use(data);
     fs::create_directories(community);
     put_file(community / "other-addon/other.txt", "other");
-    put_file(reviewer_private_cache_path(ticket).value(), archive_);
+    put_file(private_archive_path(id, ticket.sha256).value(), archive_);
     if (!published_) return;
     ASSERT_EQ(error_of(install(*published_)), "");
     for (auto registry = read_native_registry().value(); const auto& entry : registry.document.entries)
