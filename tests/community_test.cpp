@@ -40,7 +40,9 @@ TEST(CommunityFolder, IsListedAndScannedAsItStands) {
   };
   const auto listed_first = list_since("");
   const auto revision = text(listed_first, "revision");
-  EXPECT_EQ(listed_first.find("entries")->if_array()->size(), 4u);
+  ASSERT_EQ(listed_first.find("entries")->if_array()->size(), 4u);
+  EXPECT_EQ(*listed_first.find("entries")->if_array()->front().find("managedFiles"),
+            Json(Json::Array{Json("changed/talvena-install.json\n/a\n/" + composed)}));
   EXPECT_EQ(*list_since(revision).find("entries"), Json());
 
   fs::remove_all(community / "deleted");

@@ -29,13 +29,30 @@ Result<void> reveal_folder(const CommunityFolderRequest& request) {
   return reveal_community_folder(request.package_name, request.target_token);
 }
 
+/// One text with a line for each path. A line that begins with a slash goes on in the folder of the line before. With
+/// hundreds of thousands of files, the page would read the list for seconds.
+std::string fold_paths(const std::vector<std::string>& paths) {
+  std::string folded;
+  std::string_view folder;
+  for (const std::string_view path : paths) {
+    const bool same_folder = !folder.empty() && path.starts_with(folder) && path.substr(folder.size()).starts_with('/');
+    if (!folded.empty()) folded += '\n';
+    folded += same_folder ? path.substr(folder.size()) : path;
+    folder = path.substr(0, path.rfind('/'));
+  }
+  return folded;
+}
+
 /// The entries alone, or {revision, entries} for a caller that names the revision it has, if any: `entries` is null
-/// when that is still right. A large list takes the page longer to read than the folders take here.
+/// when that is still right. Their `managedFiles` are folded then.
 Result<InstalledAddons> list_installed_addons(const std::optional<std::string>& known_revision) {
   TRY(auto entries, get_installed_addons());
   std::vector<AnsweredRegistryEntry> answer;
   answer.reserve(entries.size());
-  for (auto& entry : entries) answer.push_back({std::move(entry)});
+  for (auto& entry : entries) {
+    if (known_revision && !entry.managed_files.empty()) entry.managed_files = {fold_paths(entry.managed_files)};
+    answer.push_back({std::move(entry)});
+  }
   auto json = write_record(answer);
   if (!known_revision) return InstalledAddons{std::move(json)};
   const auto revision = sha256_lower_hex(json);

@@ -2,6 +2,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest'
 import { setLanguagePreference } from '../i18n/language'
 import { nativeModeMarker } from '../lib/settings'
 import {
+  getInstalledAddons,
   installAddon,
   installQueueBridge,
   querySavedAddons,
@@ -130,4 +131,17 @@ describe('commands', () => {
     vi.stubGlobal('window', {})
     await expect(installAddon(addon, target, 'o')).rejects.toBeInstanceOf(HubNativeError)
   })
+})
+
+test('the folded paths of a listing are read as whole ones', async () => {
+  const managedFiles = ['folder/a/1.dds\n/2.dds\n/b/3.dds\nfolder/é.json\n/4.json']
+  nativeSide(() => ({ ok: { revision: 'r', entries: [{ ...installed, managedFiles }] } }))
+  const { entries } = await getInstalledAddons('')
+  expect(entries?.[0]?.managedFiles).toEqual([
+    'folder/a/1.dds',
+    'folder/a/2.dds',
+    'folder/a/b/3.dds',
+    'folder/é.json',
+    'folder/4.json',
+  ])
 })

@@ -80,11 +80,35 @@ const isUsable = (target: SelectedTarget | null | undefined): target is Selected
 export const detectCommunityTargets = async (): Promise<CommunityTarget[]> =>
   isNativeRuntime() ? invokeNativeCommand('detect_msfs_community_folders') : []
 
+const unfoldPaths = (folded: readonly string[]): string[] => {
+  let folder = ''
+  return folded
+    .flatMap((text) => text.split('\n'))
+    .map((line) => {
+      const path = line.startsWith('/') ? folder + line : line
+      folder = path.slice(0, path.lastIndexOf('/'))
+      return path
+    })
+}
+
+/** A collection can have hundreds of thousands of files, of which the page shows those of one add-on at most. */
+const unfoldWhenRead = (entry: NativeRegistryEntry): NativeRegistryEntry => {
+  const folded = entry.managedFiles
+  let files: string[] | undefined
+  return Object.defineProperty(entry, 'managedFiles', { get: () => (files ??= unfoldPaths(folded)), enumerable: true })
+}
+
 /** `entries` is null when the list of the given revision is still right. */
 export const getInstalledAddons = async (
   revision: string,
-): Promise<{ revision: string; entries: NativeRegistryEntry[] | null }> =>
-  isNativeRuntime() ? invokeNativeCommand('get_installed_addons', { revision }) : { revision, entries: [] }
+): Promise<{ revision: string; entries: NativeRegistryEntry[] | null }> => {
+  if (!isNativeRuntime()) return { revision, entries: [] }
+  const answer = await invokeNativeCommand<{ revision: string; entries: NativeRegistryEntry[] | null }>(
+    'get_installed_addons',
+    { revision },
+  )
+  return { ...answer, entries: answer.entries?.map(unfoldWhenRead) ?? null }
+}
 
 const noScan = (message: string): CommunityScanReport => ({
   scannedAt: new Date().toISOString(),

@@ -34,13 +34,12 @@ const installationIdOf = (entry: NativeRegistryEntry): string => {
 /** An entry that is complete already stays the same object, so that what was derived from it is kept. */
 const normalizeRegistryEntry = (entry: NativeRegistryEntry): NativeRegistryEntry => {
   const installationId = installationIdOf(entry)
-  const { checkedAt, managedFiles, integrityState } = entry
-  if (installationId === entry.installationId && checkedAt && managedFiles && integrityState) return entry
+  const { checkedAt, integrityState } = entry
+  if (installationId === entry.installationId && checkedAt && integrityState) return entry
   return {
     ...entry,
     installationId,
     checkedAt: checkedAt || entry.installedAt,
-    managedFiles: managedFiles ?? [],
     integrityState: integrityState ?? 'unknown',
   }
 }
