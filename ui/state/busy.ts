@@ -58,6 +58,9 @@ export const during = async <Answer>(kinds: readonly Work[], job: () => Promise<
   }
 }
 
+export const blockedNotice = (): string =>
+  translate('Une opération est en cours. Attendez sa fin pour lancer une autre installation.')
+
 /** An operation on this add-on is running. Several add-ons can be busy at once. */
 export const isAddonBusy = ({ operations }: Pick<HubState, 'operations'>, addonId: string): boolean =>
   operations.some((record) => record.addonId === addonId && isRunning(record))

@@ -67,17 +67,9 @@ export const shownScan = (state: HubState): ShownScan | undefined => {
   return judgeScan(scan, catalogItems, installedRegistry, resolveLanguage())
 }
 
-const scanOf = (scan: ShownScan | undefined, targetToken: string | null | undefined) =>
+/** Nothing when that folder is not the scanned one. */
+export const scanOf = (scan: ShownScan | undefined, targetToken: string | null | undefined) =>
   scan?.target.targetToken === targetToken ? scan : undefined
-
-/** The scan's share of `buildInstallPlan`'s inputs; empty when that folder is not the scanned one. */
-export const scanFindingsFor = (state: HubState, addonId: string, targetToken: string | null | undefined) => {
-  const scan = scanOf(shownScan(state), targetToken)
-  return {
-    diskCheck: scan?.diskChecks.get(addonId),
-    scannedConflictPackageNames: scan && (scan.conflicts.get(addonId) ?? []),
-  }
-}
 
 // ---- the condition of each installation --------------------------------------------------------------------------------
 

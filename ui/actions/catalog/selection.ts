@@ -1,9 +1,7 @@
 // What the user does in the catalogue: choosing an add-on, filtering, and gathering add-ons for one install.
-import { isNativeRuntime } from '../../bridge/host'
-import { type CatalogAddon, isHydratable } from '../../rules/catalog/addon'
+import type { CatalogAddon } from '../../rules/catalog/addon'
 import { hydrateWithRefresh } from '../../rules/catalog/hydrate'
 import { fetchDisplayCatalog } from '../../rules/catalog/load-catalog'
-import { installBlockReason } from '../../rules/install/install-plan'
 import { type CatalogFilters, hub, noCatalogFilters } from '../../state/hub-state'
 import { applyCatalog, catalogGeneration } from './catalog-loading'
 import { mergePublications } from './publications'
@@ -44,9 +42,6 @@ export const isFiltered = ({ query, type, simulator, feature, savedOnly }: Catal
 
 export const countAdvancedFilters = ({ type, simulator, feature, sort, savedOnly }: CatalogFilters): number =>
   [type !== 'all', simulator !== 'all', feature !== '', sort !== 'catalog', savedOnly].filter(Boolean).length
-
-export const canBeQueued = (addon: CatalogAddon): boolean =>
-  isNativeRuntime() && (isHydratable(addon) || installBlockReason(addon) === undefined)
 
 export const toggleQueued = (id: string): void =>
   hub.setState(({ installSelection: chosen }) => ({

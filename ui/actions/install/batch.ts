@@ -18,6 +18,7 @@ import { type DestinationResolution, resolveDestinations } from '../../rules/ins
 import { simulatorLabel, simulatorListLabel } from '../../rules/install/targets'
 import { mayStart } from '../../state/busy'
 import { hub, type SettingsSection } from '../../state/hub-state'
+import { installedAddons } from '../../state/library'
 import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
 import { mergePublications } from '../catalog/publications'
 import { runPlannedInstall } from './install'
@@ -204,6 +205,10 @@ export const runBatchInstall = async (batch: Batch): Promise<void> => {
     }
   })
 }
+
+/** The sheet's install button. One for an add-on that is installed already is meant for another simulator. */
+export const installFromSheet = (addon: CatalogAddon): Promise<void> =>
+  runBatchInstall({ addons: [addon], label: addon.name, alwaysAsk: installedAddons(hub.getState()).has(addon.id) })
 
 /** The add-ons ticked in the catalogue. */
 export const installSelection = async (): Promise<void> => {

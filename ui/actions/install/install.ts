@@ -8,13 +8,12 @@ import { errorText } from '../../lib/text-rules'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import type { InstallAction } from '../../rules/install/destination-item'
 import { buildDestinationOptions, mergeSimulatorDestinations, offersTarget } from '../../rules/install/destinations'
-import { buildInstallPlan, type InstallPlan } from '../../rules/install/install-plan'
-import { entriesOn, installationsForTarget, isPrivateCandidateRecord } from '../../rules/install/installations'
+import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/installations'
 import { pendingTransferFor } from '../../rules/install/pending-transfers'
-import { matchesTarget, simulatorLabel, targetFromCandidate } from '../../rules/install/targets'
+import { matchesTarget, simulatorLabel, targetFromCandidate, targetOfInstallation } from '../../rules/install/targets'
 import { during, mayStart } from '../../state/busy'
 import { hub } from '../../state/hub-state'
-import { scanFindingsFor } from '../../state/library'
+import { installPlanFor } from '../../state/install-plan'
 import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
 import { syncInstallations } from '../account/account-state'
 import { loadPublication } from '../catalog/publications'
@@ -46,18 +45,6 @@ type Install = {
 type InstallResult = { ok: boolean; cancelled?: boolean; failure?: unknown }
 
 type Checked = Install & { target: SelectedTarget }
-
-export const installPlanFor = ({ addon, target, plannedIds, catalog }: Omit<Install, 'action'>): InstallPlan => {
-  const state = hub.getState()
-  return buildInstallPlan({
-    addon,
-    catalog: catalog ?? state.catalogItems,
-    installed: target ? installationsForTarget(state.installedRegistry, target.targetToken) : new Map(),
-    communityTarget: target,
-    queuedAddonIds: plannedIds,
-    ...scanFindingsFor(state, addon.id, target?.targetToken),
-  })
-}
 
 /** A stored token is never trusted: the disk may be gone, or the simulator moved. */
 const detectAgain = async (wanted: SelectedTarget | null) => {
@@ -171,7 +158,9 @@ const checkAndExecute = async (install: Install): Promise<InstallResult> => {
     const addon = await loadPublication(install.addon)
     const checked = { ...install, addon, target: signedTarget(addon, target, detected) }
     if (isStopped()) return cancelled
-    return installPlanFor(checked).canInstall ? await execute(checked) : refuse(checked)
+    return installPlanFor(hub.getState(), checked, checked.catalog).canInstall
+      ? await execute(checked)
+      : refuse(checked)
   } catch (failure) {
     if (isStopped()) return cancelled
     showNotice(errorText(failure) || translate("L'installation n'a pas pu être terminée."))
@@ -179,12 +168,20 @@ const checkAndExecute = async (install: Install): Promise<InstallResult> => {
   }
 }
 
-/** An install of its own: the update and repair buttons. Does nothing while other work changes files. */
+/** An install of its own, outside a run. Does nothing while other work changes files. */
 export const runInstallAction = async (install: Install): Promise<InstallResult> => {
   if (!mayStart('install')) return { ok: false }
   clearNotice()
   return during(['files'], () => checkAndExecute({ opensDrawer: true, ...install }))
 }
+
+/** The update and repair buttons. */
+export const maintainInstallation = (
+  addon: CatalogAddon,
+  installation: NativeRegistryEntry,
+  action: 'update' | 'repair',
+): Promise<InstallResult> =>
+  runInstallAction({ addon, action, target: targetOfInstallation(installation) ?? hub.getState().selectedTarget })
 
 /** An install of the present run, which may overlap with its others. */
 export const runPlannedInstall = async (install: Install): Promise<InstallResult> =>

@@ -1,6 +1,8 @@
 /** A link's request that waits on the add-on's sheet until the user confirms or ignores it. */
 import { translate } from '../../i18n/translate'
 import { type CatalogAddon, isUnhydratedCard } from '../../rules/catalog/addon'
+import { neededAction } from '../../rules/install/install-state'
+import { isPrivateCandidateRecord } from '../../rules/install/installations'
 import {
   checkDeepLinkIdentity,
   designatedInstallation,
@@ -8,13 +10,15 @@ import {
   unverifiedPublicationText,
 } from '../../rules/links/link-outcome'
 import { hub, type PendingInstallRequest } from '../../state/hub-state'
+import { libraryGroups } from '../../state/library'
 import { showNotice } from '../../state/navigation'
 import { catalogGeneration } from '../catalog/catalog-loading'
 import { mergePublications } from '../catalog/publications'
-import { addonActionFor } from '../install/addon-action'
 import { runBatchInstall } from '../install/batch'
+import { maintainInstallation } from '../install/install'
 import { addOperation } from '../install/operations'
 import { uninstallInstallation } from '../install/uninstall'
+import { managePrivateInstallation } from '../review/private-installation'
 import { loadNamedPublication } from './process-link'
 
 export const clearPendingRequest = (): void => hub.setState({ pendingRequest: null })
@@ -33,9 +37,10 @@ const planRequest = (request: PendingInstallRequest, addon: CatalogAddon): (() =
   if (action === 'install') return () => runBatchInstall({ addons: [addon], label: addon.name, linkToken: targetToken })
   if (!installation) return translate('L’installation demandée n’existe pas ou la cible est ambiguë.')
   if (action === 'uninstall') return () => uninstallInstallation(addon, installation)
-  const offered = addonActionFor(addon, installation)
-  return offered.kind === action
-    ? offered.onClick
+  if (isPrivateCandidateRecord(installation)) return () => managePrivateInstallation(installation)
+  const group = libraryGroups(hub.getState()).find(({ records }) => records.includes(installation))
+  return (action === 'update' || action === 'repair') && group && neededAction(group.integrity) === action
+    ? () => maintainInstallation(addon, installation, action)
     : translate('L’état local a changé depuis la création de ce lien. Vérifiez la fiche.')
 }
 

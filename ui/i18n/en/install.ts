@@ -154,8 +154,6 @@ export default {
   'Un dossier de Community est incompatible avec cet add-on. Dans Add-ons installés, utilisez « Détecter les add-ons » pour le mettre de côté, puis réessayez.':
     'A folder in Community is incompatible with this add-on. In Installed add-ons, use “Detect add-ons” to set it aside, then try again.',
   'Disponible dans l’application Talvena Hub pour Windows.': 'Available in the Talvena Hub application for Windows.',
-  'Disponible pour une installation gérée par le Hub pour Windows.':
-    'Available for an installation managed by the Hub for Windows.',
   'à confirmer': 'to confirm',
   'Une destination sélectionnée n’est plus disponible.': 'A selected destination is no longer available.',
   'Cette destination ne permet pas d’installer cet add-on. Vérifiez son dossier dans les paramètres.':

@@ -1,9 +1,10 @@
 // Whether an add-on can be installed in a folder now, and every point that speaks for or against it. Dependencies only
 // inform: they never block an install.
+import { isNativeRuntime } from '../../bridge/host'
 import type { LogicalTarget, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { isNative } from '../../lib/settings'
-import { type CatalogAddon, isUnhydratedCard, signedTargetsOf } from '../catalog/addon'
+import { type CatalogAddon, isHydratable, isUnhydratedCard, signedTargetsOf } from '../catalog/addon'
 import { type Conflict, type Dependency, isSupportedProfile } from '../catalog/install-contract'
 import { type DiskCheck, type IntegrityState, integrityState } from './install-state'
 import { hasCatalogueUpdate } from './installations'
@@ -336,4 +337,10 @@ export const installBlockReason = (addon: CatalogAddon): string | undefined => {
     return translate('Le fichier d’installation est indisponible ou ne peut pas être vérifié.')
   }
   return undefined
+}
+
+/** Why the install button is disabled. The publication of a card is loaded and judged when the install starts. */
+export const installRefusal = (addon: CatalogAddon): string | undefined => {
+  if (!isNativeRuntime()) return translate('Disponible dans l’application Talvena Hub pour Windows.')
+  return isHydratable(addon) ? undefined : installBlockReason(addon)
 }

@@ -181,6 +181,12 @@ export const integrityState = (
   return { ...files, status: 'healthy', severity: 'ok', label: translate('Intégrité'), message: healthyText(files) }
 }
 
+/** What an installation needs, if the Hub can do it. */
+export const neededAction = ({ status, canRepair }: IntegrityState): 'update' | 'repair' | undefined => {
+  if (status === 'update') return 'update'
+  return status === 'repair' && canRepair ? 'repair' : undefined
+}
+
 // ---- several packages of one add-on ----------------------------------------------------------------------------------------------
 
 type Target = Pick<SelectedTarget, 'targetToken' | 'simulatorId' | 'logicalTarget'>

@@ -1,15 +1,20 @@
 import { Minus, Plus } from 'lucide-react'
-import { canBeQueued, toggleQueued } from '../../actions/catalog/selection'
-import { addonActionFor, blockedNotice } from '../../actions/install/addon-action'
+import type { ComponentProps } from 'react'
+import { toggleQueued } from '../../actions/catalog/selection'
+import { installFromSheet } from '../../actions/install/batch'
+import { maintainInstallation } from '../../actions/install/install'
 import { openLibrary } from '../../actions/library/browsing'
+import { managePrivateInstallation } from '../../actions/review/private-installation'
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../../rules/catalog/addon'
-import type { InstalledAddon } from '../../rules/install/install-state'
+import { installRefusal } from '../../rules/install/install-plan'
+import { type InstalledAddon, neededAction } from '../../rules/install/install-state'
 import { isPrivateCandidateRecord } from '../../rules/install/installations'
 import { selectedSimulatorIds } from '../../rules/install/targets'
 import { simulatorNames } from '../../rules/install/words'
-import { isAddonBusy, useMayStart } from '../../state/busy'
+import { blockedNotice, isAddonBusy, useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
+import { maintenanceRefusal } from '../../state/install-plan'
 import { openSettings } from '../../state/navigation'
 import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
@@ -37,7 +42,7 @@ const SimulatorHint = ({ addon }: { addon: CatalogAddon }) => {
 const SelectionButton = ({ addon }: { addon: CatalogAddon }) => {
   const queued = useHub((state) => state.installSelection.includes(addon.id))
   const running = useHub((state) => state.work.has('run'))
-  if (!queued && !canBeQueued(addon)) return null
+  if (!queued && installRefusal(addon)) return null
   return (
     <Button className="text-button flush" disabled={running} onClick={() => toggleQueued(addon.id)}>
       <Icon of={queued ? Minus : Plus} small />
@@ -46,16 +51,35 @@ const SelectionButton = ({ addon }: { addon: CatalogAddon }) => {
   )
 }
 
+type MainAction = Pick<ComponentProps<typeof ActionButton>, 'action' | 'label' | 'refusal' | 'onClick'>
+
+/** What the installation needs; without one, or when it needs nothing, an install into another simulator. */
+const useMainAction = (addon: CatalogAddon, installed: InstalledAddon | undefined): MainAction => {
+  const entry = installed?.entry
+  const needed = installed && neededAction(installed.integrity)
+  const isReviewing = useHub(({ work }) => work.has('review'))
+  const refusal = useHub((state) => (entry && needed ? maintenanceRefusal(state, addon, entry) : installRefusal(addon)))
+  if (entry && isPrivateCandidateRecord(entry)) {
+    return {
+      action: 'repair',
+      label: 'Gérer l’installation privée',
+      refusal: isReviewing ? blockedNotice() : undefined,
+      onClick: () => managePrivateInstallation(entry),
+    }
+  }
+  return entry && needed
+    ? { action: needed, refusal, onClick: () => maintainInstallation(addon, entry, needed) }
+    : { action: 'install', refusal, onClick: () => installFromSheet(addon) }
+}
+
 /** The sheet's buttons. Uninstalling is left to the library. */
 export const AddonActions = ({ addon, installed }: { addon: CatalogAddon; installed?: InstalledAddon }) => {
   const busy = useHub((state) => isAddonBusy(state, addon.id))
   const blocked = useMayStart('folderChange') ? undefined : blockedNotice()
   const isAsking = useHub((state) => state.targetChoice !== null)
-  const entry = installed?.entry
-  const own = addonActionFor(addon, entry)
-  const isSettled = own.kind === 'uninstall'
-  const action = isSettled ? addonActionFor(addon) : own
-  const reason = action.disabledTitle ?? (busy || isAsking ? undefined : blocked)
+  const main = useMainAction(addon, installed)
+  const isSettled = installed !== undefined && main.action === 'install'
+  const reason = main.refusal ?? (busy || isAsking ? undefined : blocked)
   const show = (className: string) => (
     <button type="button" className={className} onClick={() => openLibrary({ query: addon.name })}>
       {translate('Voir l’installation')}
@@ -63,25 +87,25 @@ export const AddonActions = ({ addon, installed }: { addon: CatalogAddon; instal
   )
   return (
     <div className="detail-actions">
-      {isSettled ? show('button primary') : <ActionButton action={action} busy={busy} blocked={blocked} />}
+      {isSettled ? show('button primary') : <ActionButton {...main} busy={busy} refusal={blocked ?? main.refusal} />}
       <SelectionButton addon={addon} />
       {isSettled && (
         <Button
           className="text-button flush"
-          disabled={action.disabled || blocked !== undefined}
-          title={blocked ?? action.disabledTitle}
-          onClick={action.onClick}
+          disabled={main.refusal !== undefined || blocked !== undefined}
+          title={blocked ?? main.refusal}
+          onClick={main.onClick}
         >
           {translate('Installer sur un autre simulateur')}
         </Button>
       )}
-      {entry && !isSettled && !isPrivateCandidateRecord(entry) && show('text-button flush')}
+      {installed && !isSettled && !isPrivateCandidateRecord(installed.entry) && show('text-button flush')}
       {reason && (
         <p className="note" role="status">
           {reason}
         </p>
       )}
-      {!entry && !action.disabled && <SimulatorHint addon={addon} />}
+      {!installed && !main.refusal && <SimulatorHint addon={addon} />}
     </div>
   )
 }

@@ -1,8 +1,9 @@
 import { memo } from 'react'
-import { canBeQueued, selectAddon, toggleQueued } from '../../actions/catalog/selection'
+import { selectAddon, toggleQueued } from '../../actions/catalog/selection'
 import { formatDownloadSize } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../../rules/catalog/addon'
+import { installRefusal } from '../../rules/install/install-plan'
 import type { InstalledAddon } from '../../rules/install/install-state'
 import { AddonArtwork } from './AddonArtwork'
 import { InstallStateLine, SimulatorBadges } from './AddonState'
@@ -39,7 +40,7 @@ export const AddonCard = memo(({ addon, installed, selected, queued, running }: 
         type="checkbox"
         className="check"
         checked={queued}
-        disabled={running || !(queued || canBeQueued(addon))}
+        disabled={running || (!queued && installRefusal(addon) !== undefined)}
         aria-label={`${translate('Sélectionner : ')}${addon.name}`}
         title={translate(queued ? 'Retirer de la sélection' : 'Ajouter à la sélection')}
         onChange={() => toggleQueued(addon.id)}

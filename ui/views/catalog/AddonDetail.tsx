@@ -1,16 +1,14 @@
-import { memo, useLayoutEffect, useMemo, useReducer, useState } from 'react'
+import { memo, useLayoutEffect, useReducer, useState } from 'react'
 import { addonTitleId, focusSearch, verifyAddon } from '../../actions/catalog/selection'
-import type { NativeRegistryEntry } from '../../bridge/records'
 import { formatDownloadSize, formatFileSize, formatShortDate } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
 import { type CatalogAddon, isHydratable, isUnhydratedCard } from '../../rules/catalog/addon'
-import { buildInstallPlan, detailDiagnostics, type InstallPlan } from '../../rules/install/install-plan'
+import { detailDiagnostics, type InstallPlan } from '../../rules/install/install-plan'
 import type { InstalledAddon } from '../../rules/install/install-state'
-import { installationsForTarget } from '../../rules/install/installations'
 import { typeNames } from '../../rules/install/words'
 import { redactDiagnosticText } from '../../rules/support/redact'
-import { hub, useHub } from '../../state/hub-state'
-import { scanFindingsFor, shownScan } from '../../state/library'
+import { useHub } from '../../state/hub-state'
+import { sheetPlan } from '../../state/install-plan'
 import { Fact } from '../../widgets/Fact'
 import { AddonActions } from './AddonActions'
 import { AddonArtwork } from './AddonArtwork'
@@ -131,25 +129,6 @@ const DebugFacts = ({ addon, installed, plan }: Installed & { plan: InstallPlan 
   )
 }
 
-const useInstallPlan = (addon: CatalogAddon, entry: NativeRegistryEntry | undefined): InstallPlan => {
-  const catalog = useHub((state) => state.catalogItems)
-  const registry = useHub((state) => state.installedRegistry)
-  const communityTarget = useHub(({ selectedTarget, selectedTargets }) =>
-    !entry || selectedTarget?.simulatorId === entry.simulatorId
-      ? selectedTarget
-      : (selectedTargets?.find(({ simulatorId }) => simulatorId === entry.simulatorId) ?? selectedTarget),
-  )
-  const queuedAddonIds = useHub((state) => state.installSelection)
-  const installed = useMemo(() => {
-    const entries = communityTarget ? installationsForTarget(registry, communityTarget.targetToken) : new Map()
-    // MSFS 2024 may hold the add-on in its other Community folder
-    return entry ? entries.set(entry.addonId, entry) : entries
-  }, [registry, communityTarget, entry])
-  useHub(shownScan) // a new scan changes the findings
-  const findings = scanFindingsFor(hub.getState(), addon.id, communityTarget?.targetToken)
-  return buildInstallPlan({ addon, catalog, installed, communityTarget, queuedAddonIds, ...findings })
-}
-
 // ---- the sheet -----------------------------------------------------------------------------------------------------
 
 /** Key it by the add-on's id, so that its local state is reset for the next add-on. */
@@ -158,7 +137,7 @@ export const AddonDetail = memo(({ addon: current, installed }: Installed) => {
   const addon = useShownAddon(current, verification.failed)
   const catalogUrl = useHub((state) => state.catalogStatus.url)
   const debugMode = useHub((state) => state.debugMode)
-  const plan = useInstallPlan(addon, installed?.entry)
+  const plan = useHub((state) => sheetPlan(state, addon, installed?.entry))
   const [isDescribed, markDescribed] = useReducer(() => true, false)
   return (
     <article className="detail panel" aria-labelledby={addonTitleId}>

@@ -1,23 +1,25 @@
-import { Download, RefreshCw, Trash2, Wrench } from 'lucide-react'
-import type { AddonAction } from '../../actions/install/addon-action'
+import { Download, RefreshCw, Wrench } from 'lucide-react'
 import { translate } from '../../i18n/translate'
+import type { InstallAction } from '../../rules/install/destination-item'
+import { actionNames } from '../../rules/install/destinations'
 import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
 
-const icons = { install: Download, update: RefreshCw, repair: Wrench, uninstall: Trash2 }
-const styles = { install: 'button primary', update: 'button primary', repair: 'button', uninstall: 'button danger' }
+const icons = { install: Download, update: RefreshCw, repair: Wrench }
+const styles = { install: 'button primary', update: 'button primary', repair: 'button' }
 
-/** `blocked` says why other work keeps the action from starting. */
-type ActionButtonProps = { action: AddonAction; busy?: boolean; blocked?: string }
+type ActionButtonProps = {
+  action: InstallAction
+  label?: string
+  busy: boolean
+  /** Why the button is disabled. */
+  refusal?: string
+  onClick: () => void
+}
 
-export const ActionButton = ({ action, busy, blocked }: ActionButtonProps) => (
-  <Button
-    className={styles[action.kind]}
-    disabled={busy || blocked !== undefined || action.disabled}
-    title={blocked ?? action.disabledTitle}
-    onClick={action.onClick}
-  >
-    <Icon of={icons[action.kind]} />
-    {busy ? translate('En cours…') : action.label}
+export const ActionButton = ({ action, label = actionNames[action], busy, refusal, onClick }: ActionButtonProps) => (
+  <Button className={styles[action]} disabled={busy || refusal !== undefined} title={refusal} onClick={onClick}>
+    <Icon of={icons[action]} />
+    {translate(busy ? 'En cours…' : label)}
   </Button>
 )

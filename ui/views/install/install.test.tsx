@@ -3,10 +3,9 @@
 import { cleanup, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { addonActionFor } from '../../actions/install/addon-action'
 import { runBatchInstall } from '../../actions/install/batch'
 import { waitForEarlierOperations } from '../../actions/install/earlier-operations'
-import { runInstallAction } from '../../actions/install/install'
+import { maintainInstallation, runInstallAction } from '../../actions/install/install'
 import { cancelOperation, receiveProgress, togglePause } from '../../actions/install/operations'
 import { reloadRegistry } from '../../actions/install/registry'
 import { chooseSimulators } from '../../actions/install/simulator-choice'
@@ -25,6 +24,7 @@ import { shownOperations } from '../../rules/install/operation-record'
 import { allFolders, msfs2020, msfs2024, signedFor, targetOf } from '../../rules/install/testing/folders'
 import { mayStart, refuseHubFileChange } from '../../state/busy'
 import { hub, initialState } from '../../state/hub-state'
+import { maintenanceRefusal } from '../../state/install-plan'
 import { navigateTo } from '../../state/navigation'
 import { AddonActions } from '../catalog/AddonActions'
 import { QuestionDialog } from '../question/QuestionDialog'
@@ -246,7 +246,7 @@ describe('a download', () => {
     const addons = await makeAddons({})
     const entry = makeEntry(addons[0] as CatalogAddon, { installedAt: '2020-01-01T10:00:00Z' })
     const { addon, nextInstall } = setUp(addons, [entry])
-    addonActionFor(addon, entry).repair?.onClick()
+    maintainInstallation(addon, entry, 'repair')
     const install = await nextInstall()
     install.report('download')
     install.fail('Connection reset.')
@@ -306,9 +306,8 @@ describe('a bundle', () => {
 
   test('loses the packages that its update retires', async () => {
     const { addon, entry, nextInstall } = await installed('0.9')
-    const action = addonActionFor(addon, entry)
-    expect(action).toMatchObject({ kind: 'update', disabled: false })
-    action.onClick()
+    expect(maintenanceRefusal(state(), addon, entry)).toBeUndefined()
+    maintainInstallation(addon, entry, 'update')
     const install = await nextInstall()
     install.succeed([{ ...entry, version: addon.version }])
     await waitFor(() => expect(recordOf(install)?.message).toBe('Mise à jour terminée'))

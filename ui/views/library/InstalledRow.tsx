@@ -1,11 +1,14 @@
 import { memo } from 'react'
-import { addonActionFor, blockedNotice } from '../../actions/install/addon-action'
+import { maintainInstallation } from '../../actions/install/install'
+import { uninstallInstallation } from '../../actions/install/uninstall'
 import { openDetails } from '../../actions/library/browsing'
 import { translate } from '../../i18n/translate'
+import { neededAction } from '../../rules/install/install-state'
 import { simulatorLabel } from '../../rules/install/targets'
 import { type LibraryGroup, needsRepair, repairMessage } from '../../rules/library/listing'
-import { isAddonBusy, useMayStart } from '../../state/busy'
+import { blockedNotice, isAddonBusy, useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
+import { maintenanceRefusal } from '../../state/install-plan'
 import { Button } from '../../widgets/Button'
 import { Fact } from '../../widgets/Fact'
 import { AddonArtwork } from '../catalog/AddonArtwork'
@@ -30,12 +33,11 @@ const Facts = ({ group: { addon, record, records, updateAvailable } }: RowProps)
   )
 }
 
-const Actions = ({ group: { addon, record } }: RowProps) => {
-  const isBlocked = !useMayStart('maintenance')
+const Actions = ({ group: { addon, record, integrity } }: RowProps) => {
+  const blocked = useMayStart('maintenance') ? undefined : blockedNotice()
   const isBusy = useHub((state) => isAddonBusy(state, addon.id))
-  const action = addonActionFor(addon, record)
-  const { repair, uninstall = action } = action
-  const refusal = (repair ?? action).disabledTitle
+  const refusal = useHub((state) => maintenanceRefusal(state, addon, record))
+  const needed = neededAction(integrity)
   const simulator = simulatorLabel(record.simulatorId) ?? translate('Dossier sélectionné')
   return (
     <>
@@ -43,31 +45,33 @@ const Actions = ({ group: { addon, record } }: RowProps) => {
         <Button className="text-button quiet" onClick={() => openDetails(addon.id, record)}>
           {translate('Voir la fiche')}
         </Button>
-        {repair && (
+        {!needed && (
           <Button
             className="text-button quiet"
-            disabled={isBlocked || repair.disabled}
-            title={
-              repair.disabled ? undefined : translate('Télécharger à nouveau les fichiers pour réparer cet add-on.')
-            }
-            onClick={repair.onClick}
+            disabled={blocked !== undefined || refusal !== undefined}
+            title={refusal ? undefined : translate('Télécharger à nouveau les fichiers pour réparer cet add-on.')}
+            onClick={() => maintainInstallation(addon, record, 'repair')}
           >
             {translate('Réparer')}
           </Button>
         )}
         <Button
           className="text-button quiet danger"
-          disabled={isBlocked || uninstall.disabled}
-          title={uninstall.disabledTitle}
-          onClick={uninstall.onClick}
+          disabled={blocked !== undefined}
+          onClick={() => uninstallInstallation(addon, record)}
         >
           {translate('Désinstaller')}
         </Button>
-        {action.kind !== 'uninstall' && (
-          <ActionButton action={action} busy={isBusy} blocked={isBlocked ? blockedNotice() : undefined} />
+        {needed && (
+          <ActionButton
+            action={needed}
+            busy={isBusy}
+            refusal={blocked ?? refusal}
+            onClick={() => maintainInstallation(addon, record, needed)}
+          />
         )}
       </div>
-      {!isBlocked && refusal && <p className="note refusal">{refusal}</p>}
+      {!blocked && refusal && <p className="note refusal">{refusal}</p>}
     </>
   )
 }

@@ -1,11 +1,11 @@
 import { Download, RefreshCw, Trash2, Wrench } from 'lucide-react'
-import { addonActionFor, blockedNotice } from '../../actions/install/addon-action'
 import { clearPendingRequest, runPendingInstallRequest } from '../../actions/links/pending-request'
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../../rules/catalog/addon'
+import { installRefusal } from '../../rules/install/install-plan'
 import { displayTargetName, simulatorLabel } from '../../rules/install/targets'
 import { designatedInstallation, requestTitles } from '../../rules/links/link-outcome'
-import { isAddonBusy, useMayStart } from '../../state/busy'
+import { blockedNotice, isAddonBusy, useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
 import { Fact } from '../../widgets/Fact'
@@ -30,7 +30,7 @@ export const PendingInstallPanel = ({ addon }: { addon: CatalogAddon }) => {
   const isInstall = request.action === 'install'
   const { label, icon } = looks[request.action]
   const title = translate(requestTitles[request.action])
-  const ownReason = isInstall ? addonActionFor(addon).disabledTitle : undefined
+  const ownReason = isInstall ? installRefusal(addon) : undefined
   const reason = isFree ? ownReason : blockedNotice()
   const idleLabel = isInstall && !target ? 'Configurer le simulateur et installer' : label
   return (

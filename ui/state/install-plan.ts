@@ -1,0 +1,112 @@
+/** Whether an add-on can be installed as things stand, by the catalogue, the registry and the last scan. */
+import type { NativeRegistryEntry, SelectedTarget } from '../bridge/records'
+import { resolveLanguage } from '../i18n/language'
+import { memoizeEach, memoizeLast } from '../lib/memo'
+import { type CatalogAddon, isHydratable } from '../rules/catalog/addon'
+import { buildInstallPlan, diagnosticDisplay, type InstallPlan } from '../rules/install/install-plan'
+import { type InstalledRegistry, installationsForTarget } from '../rules/install/installations'
+import { targetOfInstallation } from '../rules/install/targets'
+import type { HubState } from './hub-state'
+import { type ShownScan, scanOf, shownScan } from './library'
+
+type Subject = {
+  addon: CatalogAddon
+  target: SelectedTarget | null
+  /** Add-ons that will be installed there too, and so count as installed dependencies. */
+  plannedIds?: readonly string[]
+}
+
+/** Assembles the plan's inputs. The store's parts are arguments, by which the selectors below keep their results. */
+const planFrom = (
+  { addon, target, plannedIds }: Subject,
+  catalog: readonly CatalogAddon[],
+  registry: InstalledRegistry,
+  shown: ShownScan | undefined,
+  installation?: NativeRegistryEntry,
+): InstallPlan => {
+  const installed = target ? installationsForTarget(registry, target.targetToken) : new Map()
+  if (installation) installed.set(addon.id, installation)
+  const scan = scanOf(shown, target?.targetToken)
+  return buildInstallPlan({
+    addon,
+    catalog,
+    installed,
+    communityTarget: target,
+    queuedAddonIds: plannedIds,
+    diskCheck: scan?.diskChecks.get(addon.id),
+    scannedConflictPackageNames: scan && (scan.conflicts.get(addon.id) ?? []),
+  })
+}
+
+export const installPlanFor = (state: HubState, subject: Subject, catalog = state.catalogItems): InstallPlan =>
+  planFrom(subject, catalog, state.installedRegistry, shownScan(state))
+
+// ---- the add-on's sheet ------------------------------------------------------------------------------------------------
+
+/** MSFS 2024 may hold the installation in its other Community folder. */
+const sheetTarget = ({ selectedTarget, selectedTargets }: HubState, installation?: NativeRegistryEntry) => {
+  const isThere = (target: SelectedTarget | null) => target?.simulatorId === installation?.simulatorId
+  if (!installation || isThere(selectedTarget)) return selectedTarget
+  return selectedTargets?.find(isThere) ?? selectedTarget
+}
+
+const planSheet = memoizeLast(
+  (
+    _language: string,
+    addon: CatalogAddon,
+    target: SelectedTarget | null,
+    plannedIds: readonly string[],
+    ...rest: [readonly CatalogAddon[], InstalledRegistry, ShownScan | undefined, NativeRegistryEntry | undefined]
+  ) => planFrom({ addon, target, plannedIds }, ...rest),
+)
+
+/** What the sheet says about installing the add-on, together with those that are ticked in the catalogue. */
+export const sheetPlan = (state: HubState, addon: CatalogAddon, installation?: NativeRegistryEntry): InstallPlan =>
+  planSheet(
+    resolveLanguage(),
+    addon,
+    sheetTarget(state, installation),
+    state.installSelection,
+    state.catalogItems,
+    state.installedRegistry,
+    shownScan(state),
+    installation,
+  )
+
+// ---- installations -----------------------------------------------------------------------------------------------------
+
+/** The publication and the logical target are both looked up when the update or repair starts. */
+const findRefusal = memoizeEach(
+  (
+    installation: NativeRegistryEntry,
+    addon: CatalogAddon,
+    selected: SelectedTarget | null,
+    _language: string,
+    ...rest: [readonly CatalogAddon[], InstalledRegistry, ShownScan | undefined]
+  ): string | undefined => {
+    const target = targetOfInstallation(installation) ?? selected
+    const obstacle = planFrom({ addon, target }, ...rest).diagnostics.find(
+      ({ id, severity }) =>
+        severity === 'error' &&
+        id !== 'logical-target-incompatible' &&
+        !(id === 'publication-loading' && isHydratable(addon)),
+    )
+    return obstacle && diagnosticDisplay(obstacle).message
+  },
+)
+
+/** Why an installation can be neither updated nor repaired. */
+export const maintenanceRefusal = (
+  state: HubState,
+  addon: CatalogAddon,
+  installation: NativeRegistryEntry,
+): string | undefined =>
+  findRefusal(
+    installation,
+    addon,
+    state.selectedTarget,
+    resolveLanguage(),
+    state.catalogItems,
+    state.installedRegistry,
+    shownScan(state),
+  )
