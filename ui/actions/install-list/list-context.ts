@@ -80,9 +80,10 @@ const registryFor = ({ addonId }: QueueItem): InstalledRegistry =>
     ]),
   )
 
-const selectRoot = (item: QueueItem, addon: CatalogAddon, folder: CommunityTarget): InstallRoot | undefined => {
+const selectRoot = (item: QueueItem, addon: CatalogAddon, folder: CommunityTarget): InstallRoot | string => {
   const [option] = buildDestinationOptions([addon], [folder], registryFor(item))
-  if (option?.enabled) return installRootsFor([option])[0]
+  const [root] = option?.enabled ? installRootsFor([option]) : []
+  if (root) return root
   const message =
     option?.reason ??
     translate('Cette destination ne permet pas d’installer cet add-on. Vérifiez son dossier dans les paramètres.')
@@ -96,7 +97,7 @@ const selectRoot = (item: QueueItem, addon: CatalogAddon, folder: CommunityTarge
     status: 'error',
     message,
   })
-  return undefined
+  return option?.items[0]?.installation ? 'conflict_detected' : 'installation_failed'
 }
 
 export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): RunnerContext => {

@@ -94,6 +94,7 @@ test.each<[string, Changes, string, string[]?]>([
     'downloading msfs-2020 blocked:installation_failed',
   ],
   ['a folder is gone', { candidates: async () => [msfs2024] }, 'blocked:target_unavailable'],
+  ['a version under test is in the way', { select: () => 'conflict_detected' }, 'blocked:conflict_detected'],
   ['the version is no longer offered', { loadAddon: async () => undefined }, 'blocked:addon_unavailable'],
   ['the user postpones it', { confirmTargets: async () => undefined }, 'deferred'],
   ['the simulator runs at the claim', { queue: { claim: simulatorRuns } }, 'waiting-simulator'],

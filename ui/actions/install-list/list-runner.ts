@@ -24,8 +24,8 @@ export type RunnerContext = {
   /** Some of the given destinations; undefined when the user postpones the item. */
   confirmTargets: (addon: CatalogAddon, targets: readonly QueueTarget[]) => Promise<readonly QueueTarget[] | undefined>
   candidates: () => Promise<CommunityTarget[]>
-  /** Undefined when the folder cannot take the add-on; the user has been told why. */
-  select: (addon: CatalogAddon, folder: CommunityTarget) => InstallRoot | undefined
+  /** The reason code when the folder cannot take the add-on; the user has been told why. */
+  select: (addon: CatalogAddon, folder: CommunityTarget) => InstallRoot | string
   /** Calls `onInstalling` once the download is over. */
   execute: (root: InstallRoot, onInstalling: () => void) => Promise<RunTotals>
   isCurrent: () => boolean
@@ -130,7 +130,7 @@ const findRoots = async (
     if (!folder || second) return 'target_unavailable'
     if (await context.queue.check(claim.id, targetToken)) continue
     const root = context.select(addon, folder)
-    if (!root) return 'installation_failed'
+    if (typeof root === 'string') return root
     roots.push(root)
   }
   return roots

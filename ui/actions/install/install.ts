@@ -8,6 +8,7 @@ import { errorText } from '../../lib/text-rules'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import type { InstallAction } from '../../rules/install/destination-item'
 import { buildDestinationOptions, mergeSimulatorDestinations, offersTarget } from '../../rules/install/destinations'
+import type { InstallPlan } from '../../rules/install/install-plan'
 import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/installations'
 import { pendingTransferFor } from '../../rules/install/pending-transfers'
 import { matchesTarget, simulatorLabel, targetFromCandidate, targetOfInstallation } from '../../rules/install/targets'
@@ -41,7 +42,7 @@ type Install = {
   onStart?: (operationId: string) => void
 }
 
-/** `failure` is what was thrown, if anything. */
+/** `failure` is what was thrown, or names the obstacle. */
 type InstallResult = { ok: boolean; cancelled?: boolean; failure?: unknown }
 
 type Checked = Install & { target: SelectedTarget }
@@ -70,14 +71,16 @@ const subjectOf = ({ addon, action, target, parentOperationId }: Install) => ({
 })
 
 // 'Diagnostic bloquant' and 'Annule' stay untranslated: operationMessage looks for them.
-const refuse = (install: Checked): InstallResult => {
+const refuse = (install: Checked, { diagnostics }: InstallPlan): InstallResult => {
   const id = `blocked-${install.addon.id}-${Date.now()}-${install.target.simulatorId}`
   addOperation({ ...subjectOf(install), id, status: 'error', message: 'Diagnostic bloquant' })
   showNotice(
     translate('L’installation ne peut pas démarrer. Consultez les points à vérifier sur la fiche de l’add-on.'),
   )
   navigateTo('downloads')
-  return { ok: false }
+  // The install list derives its reason code from these words, which a package's name must not change.
+  const obstacle = diagnostics.find(({ severity }) => severity === 'error')?.id.replace(/^conflict-.*/, 'conflict')
+  return { ok: false, failure: obstacle }
 }
 
 const doneMessages = { install: 'Installé', update: 'Mise à jour terminée', repair: 'Réparation terminée' }
@@ -158,9 +161,8 @@ const checkAndExecute = async (install: Install): Promise<InstallResult> => {
     const addon = await loadPublication(install.addon)
     const checked = { ...install, addon, target: signedTarget(addon, target, detected) }
     if (isStopped()) return cancelled
-    return installPlanFor(hub.getState(), checked, checked.catalog).canInstall
-      ? await execute(checked)
-      : refuse(checked)
+    const plan = installPlanFor(hub.getState(), checked, checked.catalog)
+    return plan.canInstall ? await execute(checked) : refuse(checked, plan)
   } catch (failure) {
     if (isStopped()) return cancelled
     showNotice(errorText(failure) || translate("L'installation n'a pas pu être terminée."))

@@ -5,12 +5,13 @@ import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { runBatchInstall } from '../../actions/install/batch'
 import { waitForEarlierOperations } from '../../actions/install/earlier-operations'
-import { maintainInstallation, runInstallAction } from '../../actions/install/install'
+import { maintainInstallation, runInstallAction, runPlannedInstall } from '../../actions/install/install'
 import { cancelOperation, receiveProgress, togglePause } from '../../actions/install/operations'
 import { reloadRegistry } from '../../actions/install/registry'
 import { chooseSimulators } from '../../actions/install/simulator-choice'
 import { saveTargetChoice } from '../../actions/install/targets'
 import { uninstallInstallation } from '../../actions/install/uninstall'
+import { runPendingInstallRequest } from '../../actions/links/pending-request'
 import type { InstallStage, NativeRegistryEntry } from '../../bridge/records'
 import { fakeNative } from '../../bridge/testing/native'
 import { setLanguagePreference } from '../../i18n/language'
@@ -22,8 +23,9 @@ import { downloadPlans } from '../../rules/install/download-plan'
 import { indexRegistryEntries } from '../../rules/install/installations'
 import { shownOperations } from '../../rules/install/operation-record'
 import { allFolders, msfs2020, msfs2024, signedFor, targetOf } from '../../rules/install/testing/folders'
+import { queueReasonFromError } from '../../rules/install-list/list-state'
 import { mayStart, refuseHubFileChange } from '../../state/busy'
-import { hub, initialState } from '../../state/hub-state'
+import { hub, initialState, type PendingInstallRequest } from '../../state/hub-state'
 import { maintenanceRefusal } from '../../state/install-plan'
 import { navigateTo } from '../../state/navigation'
 import { AddonActions } from '../catalog/AddonActions'
@@ -293,6 +295,30 @@ test('nothing is installed into a folder that is no longer detected', async () =
   native.answers.detect_msfs_community_folders = [msfs2020]
   expect(await runInstallAction({ addon, action: 'install', target: targetOf(msfs2024) })).toMatchObject({ ok: false })
   expect(state().notice?.message).toContain('n’est plus accessible')
+})
+
+test('a conflict found before the install has its own reason code in the install list', async () => {
+  const conflict = { packageName: 'old', label: 'Old', severity: 'error', note: '' } as const
+  const [addon, other] = (await makeCards({ conflicts: [conflict] }, {})) as [CatalogAddon, CatalogAddon]
+  setUp([addon, other], [makeEntry(other, { packageName: 'old' })])
+  hub.setState({ work: new Set(['run']) })
+  const { failure } = await runPlannedInstall({ addon, action: 'install', target: targetOf(msfs2024) })
+  expect(queueReasonFromError(failure)).toBe('conflict_detected')
+})
+
+test.each([
+  ['0.9', 1, undefined],
+  ['1.0.0', 0, expect.stringContaining('L’état local a changé')],
+])('a link’s update of version %s starts %i install', async (version, installs, message) => {
+  const [card] = await makeCards({})
+  const { native, addon, nextInstall } = setUp([card as CatalogAddon], [makeEntry(card as CatalogAddon, { version })])
+  const pendingRequest = { action: 'update', addonId: addon.id, rawUrl: '' } as PendingInstallRequest
+  hub.setState({ pendingRequest })
+  await runPendingInstallRequest(pendingRequest)
+  expect(state().notice?.message).toEqual(message)
+  if (installs) (await nextInstall()).succeed()
+  await waitFor(() => expect(state().work.size).toBe(0))
+  expect(native.requests('install_addon_package')).toHaveLength(installs)
 })
 
 describe('a bundle', () => {
