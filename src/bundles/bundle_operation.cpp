@@ -18,13 +18,12 @@ Result<BundleOperation> BundleOperation::begin(const fs::path& community, const 
   return operation;
 }
 
-Result<std::vector<std::string>> BundleOperation::interrupted_packages() const {
-  return packages_in_bundle_journals(folder_);
-}
-
-Result<void> BundleOperation::lock_packages(const std::vector<std::string>& names) {
+Result<std::vector<std::string>> BundleOperation::lock_packages(std::vector<std::string> names) {
+  TRY(const auto interrupted, packages_in_bundle_journals(folder_));
+  names.insert(names.end(), interrupted.begin(), interrupted.end());
+  names = sorted_package_names(std::move(names));
   TRY(packages_, lock_packages_in_order(community, names, journal.operation_id));
-  return {};
+  return names;
 }
 
 Result<void> BundleOperation::recover() const {

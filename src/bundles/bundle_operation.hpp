@@ -16,9 +16,8 @@ class BundleOperation {
   static Result<BundleOperation> begin(const fs::path& community, const std::string& addon_id,
                                        const std::string& operation_id, std::string_view kind);
 
-  /// The packages of an interrupted operation on this bundle, if there is one.
-  Result<std::vector<std::string>> interrupted_packages() const;
-  Result<void> lock_packages(const std::vector<std::string>& names);
+  /// Also those of an interrupted operation on this bundle. Answers all names, by lower-cased name.
+  Result<std::vector<std::string>> lock_packages(std::vector<std::string> names);
   /// Finishes or undoes what was interrupted: first the bundle, then each locked package.
   Result<void> recover() const;
 

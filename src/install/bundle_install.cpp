@@ -45,12 +45,9 @@ Result<std::vector<NativeRegistryEntry>> lock_and_recover(BundleOperation& opera
   };
   const auto revision = native_registry_revision();
   TRY(auto records, read_records());
-  TRY(const auto interrupted, operation.interrupted_packages());
-  auto names = destinations;
-  for (const auto& record : records) names.push_back(record.package_name);
-  names.insert(names.end(), interrupted.begin(), interrupted.end());
-  names = sorted_package_names(std::move(names));
-  TRY(operation.lock_packages(names));
+  auto affected = destinations;
+  for (const auto& record : records) affected.push_back(record.package_name);
+  TRY(const auto names, operation.lock_packages(std::move(affected)));
   TRY(guard_packages(run, names));
   TRY(operation.recover());
 

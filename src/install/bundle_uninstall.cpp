@@ -82,9 +82,7 @@ Result<void> uninstall_as_one(const fs::path& community, const InstalledBundle& 
   TRY(auto operation,
       BundleOperation::begin(community, bundle.addon_id, make_operation_id("uninstall-bundle", bundle.addon_id),
                              journal_kind::uninstall));
-  TRY(auto names, operation.interrupted_packages());
-  names.insert(names.end(), bundle.package_names.begin(), bundle.package_names.end());
-  TRY(operation.lock_packages(sorted_package_names(std::move(names))));
+  TRY(operation.lock_packages(bundle.package_names));
   TRY(operation.recover());
 
   TRY(operation.journal.registry_baseline, capture_bundle_registry_baseline(bundle.package_names, community));

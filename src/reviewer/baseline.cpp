@@ -155,9 +155,7 @@ Result<BundleOperation> settle_installers(const ReviewerCandidateTestState& stat
   TRY(create_folders(state.target_path).or_say("Unable to recover Community target: "));
   TRY(require_real_directory(state.target_path, "Community target"));
   TRY(auto operation, BundleOperation::begin(state.target_path, state.addon_id, operation_id, journal_kind::install));
-  TRY(auto names, operation.interrupted_packages());
-  for (auto& name : held_package_names(state)) names.push_back(std::move(name));
-  TRY(operation.lock_packages(sorted_package_names(std::move(names))));
+  TRY(operation.lock_packages(held_package_names(state)));
   TRY(operation.recover());
   return operation;
 }

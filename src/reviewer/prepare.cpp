@@ -72,10 +72,7 @@ Result<BundleOperation> lock_packages(const ReviewerPhase& phase, const PrivateC
   const auto& community = phase.target.folder;
   TRY(auto operation, BundleOperation::begin(community, addon_id, phase.request.operation_id, journal_kind::install));
   TRY(const auto records, find_registry_entries_for_addon_target(addon_id, community, candidate.package_names));
-  auto names = packages_at_stake(candidate, records);
-  TRY(const auto interrupted, operation.interrupted_packages());
-  names.insert(names.end(), interrupted.begin(), interrupted.end());
-  TRY(operation.lock_packages(sorted_package_names(names)));
+  TRY(const auto names, operation.lock_packages(packages_at_stake(candidate, records)));
   TRY(guard_private_channel_installation(community, addon_id, names, phase.ticket.candidate_id));
   TRY(operation.recover());
   return operation;
