@@ -97,7 +97,7 @@ TEST(Record, NamesTheMismatchInItsError) {
 
 TEST(Record, WritesAbsentValuesAsItsRulesSay) {
   EXPECT_EQ(write_record(Status{}), R"({"simulator":"msfs-2020","path":null,"receipt":null})");
-  EXPECT_EQ(write_record(Status{}, Layout::compact, "path"), R"({"simulator":"msfs-2020","receipt":null})");
+  EXPECT_EQ(write_record(Status{}, Layout::compact, {"path"}), R"({"simulator":"msfs-2020","receipt":null})");
 }
 
 TEST(Record, KeepsTheLastOfRepeatedMapKeys) {

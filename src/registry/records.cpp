@@ -3,21 +3,14 @@
 #include <algorithm>
 
 #include "base/digest.hpp"
-#include "base/one_of.hpp"
 #include "base/text.hpp"
 #include "base/uuid.hpp"
 
 namespace hub {
 
 void record::Type<AnsweredRegistryEntry>::write(std::string& out, const AnsweredRegistryEntry& from, Layout layout,
-                                                int level) {
-  static const Shape answered = [] {
-    auto all = shape<NativeRegistryEntry>();
-    std::erase_if(all.fields,
-                  [](const Field& field) { return is_one_of(field.key, {"targetPath", "managedFileInventory"}); });
-    return all;
-  }();
-  write_fields(answered, out, &from.entry, layout, level, {});
+                                                int) {
+  out += write_record(from.entry, layout, {"targetPath", "managedFileInventory"});
   if (from.remaining_folders.empty()) return;
   out.back() = ',';
   out += R"("remainingFolders":)" + write_record(from.remaining_folders) + '}';
