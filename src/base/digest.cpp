@@ -6,6 +6,8 @@
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 
+#include "base/text.hpp"
+
 namespace hub {
 namespace {
 
@@ -73,6 +75,15 @@ std::string sha256_lower_hex(std::string_view bytes) { return lower_hex(sha256(b
 
 bool is_sha256_hex(std::string_view text) {
   return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == text.npos;
+}
+
+Result<std::string> normalize_sha256_value(std::string_view value) {
+  constexpr std::string_view prefix = "sha256-";
+  value = trim_white_space(value);
+  while (value.starts_with(prefix)) value.remove_prefix(prefix.size());
+  auto digits = ascii_lower(value);
+  if (!is_sha256_hex(digits)) return fail("Invalid SHA-256 value.");
+  return digits;
 }
 
 std::string encode_base64(std::string_view bytes) {

@@ -8,6 +8,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/result.hpp"
+
 namespace hub {
 
 using Digest = std::array<std::uint8_t, 32>;
@@ -35,6 +37,8 @@ Digest digest_of_hex(std::string_view digits);
 std::string sha256_lower_hex(std::string_view bytes);
 /// 64 lower-case hexadecimal digits.
 bool is_sha256_hex(std::string_view text);
+/// Such digits from those that a document gives, in any letter case and perhaps after the prefix "sha256-".
+Result<std::string> normalize_sha256_value(std::string_view value);
 
 /// Standard Base64 with padding.
 std::string encode_base64(std::string_view bytes);

@@ -15,6 +15,13 @@ TEST(Digest, Sha256) {
   EXPECT_EQ(sha256_lower_hex(""), "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855");
 }
 
+TEST(Digest, ADigestLosesItsPrefixAndItsCase) {
+  const std::string digits(62, 'a');
+  EXPECT_EQ(normalize_sha256_value(" sha256-sha256-" + digits + "B0 ").value(), digits + "b0");
+  for (const std::string& value : {"SHA256-" + digits + "b0", digits + "b", digits + "b00", digits + "bg"})
+    EXPECT_FALSE(normalize_sha256_value(value)) << value;
+}
+
 TEST(Digest, Base64RefusesNonCanonicalEncodings) {
   for (const std::string_view bytes : {"", "f", "fo", "foo", "\xff\xfe\xfd\xfc"})
     EXPECT_EQ(decode_base64(encode_base64(bytes)), bytes);

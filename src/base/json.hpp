@@ -100,6 +100,9 @@ Result<Json> parse_json_in_parts(std::string_view text, std::string_view key,
 /// As parse_json() for documents from outside, with the label's messages: size, syntax, trailing data, in that order.
 Result<Json> parse_bounded_json(std::string_view bytes, std::size_t max_size, std::string_view label);
 
+/// A member of such a document that must be a text, neither empty nor with white space around it.
+Result<std::string> require_manifest_string(const Json& object, std::string_view key, std::string_view label);
+
 void write_json(std::string& out, const Json&, Layout = Layout::compact, int level = 0);
 void write_json_text(std::string& out, std::string_view text);
 void new_json_line(std::string& out, int level);

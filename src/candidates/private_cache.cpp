@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/manifest_members.hpp"
+#include "base/digest.hpp"
 #include "candidates/candidate_store.hpp"
 #include "platform/user_folders.hpp"
 

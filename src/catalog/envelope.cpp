@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/limits.hpp"
-#include "base/manifest_members.hpp"
 #include "base/url.hpp"
 #include "catalog/creator_signature.hpp"
 #include "catalog/signed_members.hpp"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/manifest_members.hpp"
 #include "catalog/signed_members.hpp"
 
 namespace hub {

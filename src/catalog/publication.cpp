@@ -199,6 +199,13 @@ Result<InstallRecipe> parse_install_recipe_v1(const Json& installation) {
 
 }  // namespace
 
+bool is_bundle_profile(std::string_view profile) { return profile == "tvpkg-2" || profile == "install-recipe-2"; }
+
+const Json* is_profile_v2_package(const Json* installation) {
+  const auto* name = installation ? installation->find<std::string>("profile") : nullptr;
+  return name && is_bundle_profile(*name) ? installation : nullptr;
+}
+
 Result<InstallationContract> read_installation_contract(const Json& installation) {
   InstallationContract contract;
   TRY(read_common_members(installation, contract).or_say("Signed installation is invalid: "));

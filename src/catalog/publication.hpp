@@ -71,6 +71,11 @@ struct SignedInstallAuthorization {
   std::optional<InstallRecipe> recipe;  // of install-recipe-1 alone
 };
 
+/// The profiles that map an archive to several package folders.
+bool is_bundle_profile(std::string_view profile);
+/// The installation if it has such a profile, else nullptr.
+const Json* is_profile_v2_package(const Json* installation);
+
 Result<InstallationContract> read_installation_contract(const Json& installation);
 
 /// Whether it was signed for this target, and the target is one of this simulator.

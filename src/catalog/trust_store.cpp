@@ -5,7 +5,6 @@
 #include <mutex>
 
 #include "base/digest.hpp"
-#include "base/manifest_members.hpp"
 #include "base/settings.hpp"
 #include "base/url.hpp"
 #include "catalog/versions.hpp"

@@ -1,6 +1,6 @@
 #include "downloads/package_cache.hpp"
 
-#include "base/manifest_members.hpp"
+#include "base/digest.hpp"
 #include "base/path_rules.hpp"
 #include "base/uuid.hpp"
 #include "candidates/private_cache.hpp"

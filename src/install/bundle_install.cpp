@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/limits.hpp"
-#include "base/manifest_members.hpp"
 #include "base/path_rules.hpp"
 #include "install/bundle_deploy.hpp"
 #include "registry/install_manifest.hpp"

@@ -1,6 +1,6 @@
 #include "install/install_run.hpp"
 
-#include "base/manifest_members.hpp"
+#include "base/digest.hpp"
 #include "base/path_rules.hpp"
 #include "candidates/candidate_guard.hpp"
 #include "install/package_folders.hpp"

@@ -4,7 +4,7 @@
 #include <set>
 #include <unordered_set>
 
-#include "base/manifest_members.hpp"
+#include "base/digest.hpp"
 #include "base/path_rules.hpp"
 #include "catalog/signed_members.hpp"
 #include "packages/documentation_binding.hpp"
@@ -186,6 +186,12 @@ Result<CanonicalManifestFiles> read_files(const Json& root, std::string_view roo
     files.emplace(*std::move(path), CanonicalManifestFile{digest_of_hex(sha256), *size, review_class});
   }
   return files;
+}
+
+Result<const Json*> require_manifest_object(const Json& root, std::string_view key) {
+  const auto* member = root.find(key);
+  if (!member || !member->if_object()) return fail("Canonical manifest.{} must be an object.", key);
+  return member;
 }
 
 /// Whether it is a version 2 manifest.

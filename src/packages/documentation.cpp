@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/manifest_members.hpp"
+#include "base/digest.hpp"
 #include "base/path_rules.hpp"
 #include "base/uuid.hpp"
 #include "operations/managed_files.hpp"

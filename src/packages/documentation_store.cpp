@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "base/manifest_members.hpp"
+#include "base/digest.hpp"
 #include "base/path_rules.hpp"
 #include "operations/managed_folder.hpp"
 #include "packages/documentation_rules.hpp"

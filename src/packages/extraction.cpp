@@ -6,7 +6,6 @@
 #include <unordered_map>
 
 #include "base/limits.hpp"
-#include "base/manifest_members.hpp"
 #include "platform/jobs.hpp"
 
 namespace hub {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "base/manifest_members.hpp"
 #include "base/path_rules.hpp"
 #include "platform/state_file.hpp"
 

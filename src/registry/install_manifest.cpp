@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "base/digest.hpp"
 #include "base/limits.hpp"
-#include "base/manifest_members.hpp"
 #include "base/path_rules.hpp"
 #include "base/settings.hpp"
 

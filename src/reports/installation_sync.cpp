@@ -6,7 +6,7 @@
 
 #include "account/device_identity.hpp"
 #include "account/session.hpp"
-#include "base/manifest_members.hpp"
+#include "base/digest.hpp"
 #include "base/one_of.hpp"
 #include "base/uuid.hpp"
 #include "library/installed_addons.hpp"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/manifest_members.hpp"
 #include "base/path_rules.hpp"
 #include "install/bundle_uninstall.hpp"
 #include "install/package_uninstall.hpp"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/manifest_members.hpp"
 #include "install/bundle_install.hpp"
 #include "install/package_install.hpp"
 #include "install/preflight.hpp"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/manifest_members.hpp"
 #include "base/one_of.hpp"
 #include "candidates/candidate_guard.hpp"
 #include "candidates/private_cache.hpp"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/manifest_members.hpp"
+#include "base/digest.hpp"
 #include "bundles/bundle_operation.hpp"
 #include "candidates/private_cache.hpp"
 #include "downloads/cache_folders.hpp"

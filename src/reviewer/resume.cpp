@@ -4,7 +4,7 @@
 #include <atomic>
 #include <set>
 
-#include "base/manifest_members.hpp"
+#include "base/digest.hpp"
 #include "base/one_of.hpp"
 #include "base/path_rules.hpp"
 #include "base/uuid.hpp"
