@@ -7,7 +7,7 @@ import type { CatalogAddon } from '../../rules/catalog/addon'
 import { runInstallPlan } from '../../rules/install/batch-plan'
 import { buildDestinationOptions, type InstallRoot, installRootsFor } from '../../rules/install/destinations'
 import type { InstalledRegistry } from '../../rules/install/installations'
-import { simulatorLabel, targetFromCandidate } from '../../rules/install/targets'
+import { simulatorLabel, targetOfFolder } from '../../rules/install/targets'
 import { destinationsKey, findQueuedAddon, isSameDestination, toQueueTarget } from '../../rules/install-list/list-state'
 import { hub } from '../../state/hub-state'
 import { loadCatalog } from '../catalog/catalog-loading'
@@ -50,7 +50,7 @@ const confirmTargets = async (item: QueueItem, addon: CatalogAddon, offered: rea
   const fingerprint = JSON.stringify([item.publicationId, item.addonVersionId, destinationsKey(offered)])
   const known = confirmedTargets.get(item.id)
   if (known?.fingerprint === fingerprint) return known.targets
-  const detected = (await detectCommunityTargets()).flatMap((folder) => targetFromCandidate(folder) ?? [])
+  const detected = (await detectCommunityTargets()).flatMap((folder) => targetOfFolder(folder) ?? [])
   const preferredTargets = offered.map((wanted) => {
     const [target, second] = detected.filter((found) => isSameDestination(toQueueTarget(found), wanted))
     if (!target || second) throw new Error(translate('Une destination sélectionnée n’est plus disponible.'))
@@ -154,7 +154,7 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
     },
     loadAddon: () => loadQueuedAddon(item),
     confirmTargets: (addon, targets) => confirmTargets(item, addon, targets),
-    candidates: detectCommunityTargets,
+    detectFolders: detectCommunityTargets,
     select: (addon, folder) => selectRoot(item, addon, folder),
     execute,
     isCurrent,

@@ -23,7 +23,7 @@ export type RunnerContext = {
   loadAddon: () => Promise<CatalogAddon | undefined>
   /** Some of the given destinations; undefined when the user postpones the item. */
   confirmTargets: (addon: CatalogAddon, targets: readonly QueueTarget[]) => Promise<readonly QueueTarget[] | undefined>
-  candidates: () => Promise<CommunityTarget[]>
+  detectFolders: () => Promise<CommunityTarget[]>
   /** The reason code when the folder cannot take the add-on; the user has been told why. */
   select: (addon: CatalogAddon, folder: CommunityTarget) => InstallRoot | string
   /** Calls `onInstalling` once the download is over. */
@@ -120,7 +120,7 @@ const findRoots = async (
   context: RunnerContext,
 ): Promise<InstallRoot[] | string> => {
   if (claim.localTargets.length === 0) return 'target_unavailable'
-  const detected = await context.candidates()
+  const detected = await context.detectFolders()
   const roots: InstallRoot[] = []
   for (const { simulatorId, targetToken } of claim.localTargets) {
     const [folder, second] = detected.filter(

@@ -11,7 +11,7 @@ import { buildDestinationOptions, mergeSimulatorDestinations, offersTarget } fro
 import type { InstallPlan } from '../../rules/install/install-plan'
 import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/installations'
 import { pendingTransferFor } from '../../rules/install/pending-transfers'
-import { matchesTarget, simulatorLabel, targetFromCandidate, targetOfInstallation } from '../../rules/install/targets'
+import { matchesTarget, simulatorLabel, targetOfFolder, targetOfInstallation } from '../../rules/install/targets'
 import { during, mayStart } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { installPlanFor } from '../../state/install-plan'
@@ -51,7 +51,7 @@ type Checked = Install & { target: SelectedTarget }
 const detectAgain = async (wanted: SelectedTarget | null) => {
   const detected = await detectCommunityTargets()
   const found = wanted && detected.find((folder) => matchesTarget(folder, wanted))
-  const target = found && targetFromCandidate(found)
+  const target = found && targetOfFolder(found)
   if (target) return { target, detected }
   throw new Error(translate('Le simulateur choisi n’est plus accessible. Relancez sa détection avant de réessayer.'))
 }

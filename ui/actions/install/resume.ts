@@ -3,7 +3,7 @@ import { translate } from '../../i18n/translate'
 import { errorText } from '../../lib/text-rules'
 import { entriesOn } from '../../rules/install/installations'
 import { matchPendingTransfer, type PendingTransfer } from '../../rules/install/pending-transfers'
-import { targetFromCandidate } from '../../rules/install/targets'
+import { targetOfFolder } from '../../rules/install/targets'
 import { during, mayStart } from '../../state/busy'
 import { hub, noCatalogFilters } from '../../state/hub-state'
 import { navigateTo, showNotice } from '../../state/navigation'
@@ -32,7 +32,7 @@ const resume = async (entry: PendingTransfer): Promise<void> => {
     return navigateTo('catalog')
   }
   const [target, second] = (await detectCommunityTargets())
-    .flatMap((folder) => targetFromCandidate(folder) ?? [])
+    .flatMap((folder) => targetOfFolder(folder) ?? [])
     .filter(({ logicalTarget }) => logicalTarget === entry.logicalTarget)
   const linkToken = second ? undefined : target?.targetToken
   navigateTo('downloads')

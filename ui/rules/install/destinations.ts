@@ -5,7 +5,7 @@ import { groupBy, uniqueBy } from '../../lib/group-by'
 import type { CatalogAddon } from '../catalog/addon'
 import { type DestinationItem, evaluateDestination, isSignedFor } from './destination-item'
 import type { InstalledRegistry } from './installations'
-import { matchesTarget, targetFromCandidate, targetKey } from './targets'
+import { matchesTarget, targetKey, targetOfFolder } from './targets'
 
 export type DestinationOption = {
   key: string
@@ -90,7 +90,7 @@ export const buildDestinationOptions = (
   planning = false,
 ): DestinationOption[] => {
   const usable = detected.flatMap((folder) => {
-    const target = targetFromCandidate(folder)
+    const target = targetOfFolder(folder)
     return target ? { folder, target, key: targetKey(target) } : []
   })
   const folders = uniqueBy(usable, ({ key }) => key)

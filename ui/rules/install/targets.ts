@@ -11,7 +11,7 @@ export const isSimulatorId = (id: unknown): id is SimulatorId => simulatorIds.so
 export const belongsTo = (logicalTarget: unknown, simulatorId: SimulatorId): boolean =>
   logicalTargets.some((known) => known === logicalTarget && known.startsWith(`${simulatorId}-`))
 
-export const targetFromCandidate = (detected: CommunityTarget): SelectedTarget | undefined => {
+export const targetOfFolder = (detected: CommunityTarget): SelectedTarget | undefined => {
   const { label, exists, targetToken, simulatorId, logicalTarget } = detected
   if (!exists || !targetToken?.trim() || !belongsTo(logicalTarget, simulatorId)) return undefined
   return { name: label, mode: nativeModeMarker, targetToken, simulatorId, logicalTarget }

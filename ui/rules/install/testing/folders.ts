@@ -1,7 +1,7 @@
 // Detected Community folders, and add-ons signed for them; for tests.
 import type { CommunityTarget, LogicalTarget, SelectedTarget } from '../../../bridge/records'
 import { uuid } from '../../catalog/testing/documents'
-import { targetFromCandidate } from '../targets'
+import { targetOfFolder } from '../targets'
 
 export const makeFolder = (
   logicalTarget: LogicalTarget,
@@ -24,7 +24,7 @@ export const msfs2024 = makeFolder('msfs-2024-community', '/sim/2024/Community',
 export const community2024 = makeFolder('msfs-2024-community2024', '/sim/2024/Community2024')
 export const allFolders = [msfs2020, msfs2024, community2024]
 
-export const targetOf = (folder: CommunityTarget) => targetFromCandidate(folder) as SelectedTarget
+export const targetOf = (folder: CommunityTarget) => targetOfFolder(folder) as SelectedTarget
 
 /** Contract members for `makeAddons` and `makeCards`. */
 export const signedFor = (...folders: CommunityTarget[]) => ({
