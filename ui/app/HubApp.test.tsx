@@ -120,7 +120,7 @@ test('a notice is shown in plain words, links to help, and keeps the original fo
   expect(screen.getByRole('tab', { name: 'Assistance', selected: true })).toBeTruthy()
   expect(hub.getState().notice?.message).toContain('manifest.json')
 
-  showNotice('Le manifest est inconnu.', 'installations')
+  showNotice('Le manifest est inconnu.', { section: 'installations' })
   await screen.findByText('Installation impossible')
   expect(strip.textContent).toContain('Le manifest est inconnu.')
   await userEvent.click(screen.getByRole('button', { name: 'Fermer ce message' }))

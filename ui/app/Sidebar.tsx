@@ -11,9 +11,9 @@ import {
 import { translate } from '../i18n/translate'
 import { useShallow } from '../lib/store'
 import { isRunning, shownOperations } from '../rules/install/operation-record'
-import { type HubState, hub, useHub, type View } from '../state/hub-state'
+import { type HubState, useHub, type View } from '../state/hub-state'
 import { updateCount } from '../state/library'
-import { navigateTo, openSettings } from '../state/navigation'
+import { navigateTo, openSettings, toggleSidebar } from '../state/navigation'
 import brandImage from '../theme/art/128x128.png'
 import { HelpMenu } from '../views/help/HelpMenu'
 import { Icon } from '../widgets/Icon'
@@ -74,7 +74,7 @@ const FoldToggle = ({ folded }: { folded: boolean }) => {
       title={label}
       aria-label={label}
       aria-expanded={!folded}
-      onClick={() => hub.setState({ sidebarFolded: !folded })}
+      onClick={toggleSidebar}
     >
       <Icon of={folded ? PanelLeftOpen : PanelLeftClose} />
       <span>{label}</span>

@@ -332,7 +332,7 @@ export type HubReleaseAnswer = {
   updateAvailable: boolean
   release: { version: string; channel: string }
   platform: HubReleasePlatform
-  installerCheck: { status: string; message: string; statusCode?: number; contentType?: string; contentLength?: number }
+  installerCheck: { message: string }
 }
 export type PreparedHubUpdate = {
   cachePath: string

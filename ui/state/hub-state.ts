@@ -16,7 +16,7 @@ import { hubVersion } from '../lib/settings'
 import { createStore, useStore } from '../lib/store'
 import { noPairing, type Pairing } from '../rules/account/pairing'
 import type { CatalogAddon } from '../rules/catalog/addon'
-import type { CatalogFilter } from '../rules/catalog/filter'
+import { type CatalogFilters, noCatalogFilters } from '../rules/catalog/filter'
 import { type CatalogStatus, loadingStatus } from '../rules/catalog/load-catalog'
 import { type DownloadQueue, emptyQueue } from '../rules/install/batch-plan'
 import { readConcurrencyPreference } from '../rules/install/download-plan'
@@ -34,16 +34,6 @@ import type { HubReleaseStatus } from '../rules/update/release-status'
 
 export type View = 'setup' | 'dashboard' | 'library' | 'catalog' | 'review' | 'downloads' | 'settings'
 export type SettingsSection = 'installations' | 'account' | 'interface' | 'application' | 'support'
-
-export type CatalogFilters = Omit<CatalogFilter, 'savedIds'> & { savedOnly: boolean }
-export const noCatalogFilters: CatalogFilters = {
-  query: '',
-  type: 'all',
-  simulator: 'all',
-  feature: '',
-  sort: 'catalog',
-  savedOnly: false,
-}
 
 /** The last scan of a Community folder. It is shown only while the target that was selected then is selected. */
 export type CommunityScan = {
@@ -96,13 +86,16 @@ export type Question = {
 export type PendingInstallRequest = DeepLinkRequest & { addonId: string }
 export type DirectInstall = { request: DeepLinkRequest; addon: CatalogAddon; catalog: readonly CatalogAddon[] }
 
+/** Shown above every view. The user can mend what it tells in that section of the settings, or with the button. */
+export type Notice = { message: string; section?: SettingsSection; action?: { label: string; run: () => void } }
+
 export type HubState = {
   view: View
   sidebarFolded: boolean
   debugMode: boolean
   /** A new object asks for the section again, even for the same one. */
   settingsRequest: { section: SettingsSection }
-  notice: { message: string; section?: SettingsSection; action?: { label: string; run: () => void } } | null
+  notice: Notice | null
   question: Question | null
   work: ReadonlySet<Work>
 

@@ -1,5 +1,5 @@
 import { readSetupProgress, writeSetupProgress } from '../rules/install/setup-progress'
-import { hub, type SettingsSection, type View } from './hub-state'
+import { hub, type Notice, type SettingsSection, type View } from './hub-state'
 
 export const navigateTo = (view: View): void => {
   const leavesSetup = hub.getState().view === 'setup' && view !== 'setup'
@@ -8,6 +8,10 @@ export const navigateTo = (view: View): void => {
   hub.setState(view === 'downloads' ? { view, drawerOpen: false } : { view })
 }
 
+export const toggleSidebar = (): void => hub.setState(({ sidebarFolded }) => ({ sidebarFolded: !sidebarFolded }))
+
+export const setDebugMode = (debugMode: boolean): void => hub.setState({ debugMode })
+
 export const setDrawerOpen = (drawerOpen: boolean): void => hub.setState({ drawerOpen })
 
 export const openSettings = (section: SettingsSection = 'installations'): void => {
@@ -15,8 +19,8 @@ export const openSettings = (section: SettingsSection = 'installations'): void =
   navigateTo('settings')
 }
 
-/** Shown above every view until it is closed or replaced. With a section, the user can mend it there. */
-export const showNotice = (message: string, section?: SettingsSection): void =>
-  hub.setState({ notice: message ? { message, section } : null })
+/** Stays until it is closed or replaced. */
+export const showNotice = (message: string, help?: Pick<Notice, 'section' | 'action'>): void =>
+  hub.setState({ notice: message ? { message, ...help } : null })
 
 export const clearNotice = (): void => showNotice('')

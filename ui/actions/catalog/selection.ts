@@ -1,8 +1,9 @@
 // What the user does in the catalogue: choosing an add-on, filtering, and gathering add-ons for one install.
 import type { CatalogAddon } from '../../rules/catalog/addon'
+import { type CatalogFilters, noCatalogFilters } from '../../rules/catalog/filter'
 import { hydrateWithRefresh } from '../../rules/catalog/hydrate'
 import { fetchDisplayCatalog } from '../../rules/catalog/load-catalog'
-import { type CatalogFilters, hub, noCatalogFilters } from '../../state/hub-state'
+import { hub } from '../../state/hub-state'
 import { applyCatalog, catalogGeneration } from './catalog-loading'
 import { mergePublications } from './publications'
 
@@ -36,12 +37,6 @@ export const revealAddon = (selectedAddonId = hub.getState().selectedAddonId): v
   resetFilters()
   hub.setState({ selectedAddonId })
 }
-
-export const isFiltered = ({ query, type, simulator, feature, savedOnly }: CatalogFilters): boolean =>
-  query !== '' || type !== 'all' || simulator !== 'all' || feature !== '' || savedOnly
-
-export const countAdvancedFilters = ({ type, simulator, feature, sort, savedOnly }: CatalogFilters): number =>
-  [type !== 'all', simulator !== 'all', feature !== '', sort !== 'catalog', savedOnly].filter(Boolean).length
 
 export const toggleQueued = (id: string): void =>
   hub.setState(({ installSelection: chosen }) => ({

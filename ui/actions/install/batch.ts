@@ -50,7 +50,7 @@ const summaryOf = ({ addons: [addon, second], label }: Batch) => ({
 const refuse = (batch: Batch, reason: string, recovery?: SettingsSection): void => {
   const message = translate`Installation bloquée avant le téléchargement. ${recovery ? reason : friendlyError(reason)}`
   addOperation({ ...summaryOf(batch), action: 'queue', status: 'error', message })
-  showNotice(reason, recovery)
+  showNotice(reason, { section: recovery })
 }
 
 const reportInstalled = (batch: Batch, places: readonly { target: SelectedTarget }[]): void =>

@@ -18,7 +18,7 @@ import {
 } from '../../rules/links/link-outcome'
 import { type DeepLinkRequest, parseDeepLink } from '../../rules/links/parse-link'
 import { hub } from '../../state/hub-state'
-import { navigateTo, showNotice } from '../../state/navigation'
+import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
 import { catalogGeneration, loadCatalog } from '../catalog/catalog-loading'
 import { mergePublications } from '../catalog/publications'
 import { revealAddon } from '../catalog/selection'
@@ -33,6 +33,8 @@ const recordDeepLinkDiagnostic = (lastLink: LinkDiagnostic): void => {
   const { action, severity, statusLabel } = lastLink
   recordDeepLinkProcessed({ action, severity, statusLabel }).catch(() => undefined) // the log is for support only
 }
+
+export const closeCatalogNotice = (): void => hub.setState({ linkedCatalog: null })
 
 /** The add-on with its verified publication, where the link's identity must be compared with one. */
 export const loadNamedPublication = async (
@@ -98,7 +100,8 @@ export const processDeepLink = async (rawUrl: string): Promise<boolean> => {
   const request = parseDeepLink(rawUrl)
   if (request && !request.candidateId) return processCatalogLink(request, generation)
   if (request?.candidateId) {
-    hub.setState({ linkedCatalog: null, notice: null })
+    closeCatalogNotice()
+    clearNotice()
     requestPrivateLink(request.candidateId)
   } else {
     const message = 'Lien non reconnu par le parseur Talvena Hub.'

@@ -4,7 +4,7 @@ import { privateCandidateIdOf } from '../../rules/install/installations'
 import { targetOfInstallation } from '../../rules/install/targets'
 import { isInstallationOf } from '../../rules/review/candidates'
 import { hub } from '../../state/hub-state'
-import { clearNotice, navigateTo, openSettings } from '../../state/navigation'
+import { clearNotice, navigateTo, openSettings, showNotice } from '../../state/navigation'
 import { canViewPrivateChannel, privateCandidates } from '../../state/review'
 import { selectTarget } from '../install/targets'
 import { openCandidate, refreshReviewerChannel } from './channel'
@@ -16,7 +16,7 @@ const offerToAbandon = (entry: NativeRegistryEntry, message: string): void => {
   const addon = { id: entry.addonId, title: entry.packageName, version: entry.version }
   const label = translate('Abandonner et restaurer l’état précédent')
   const action = candidateId ? { label, run: () => abandonLocalTest({ candidateId, addon }) } : undefined
-  hub.setState({ notice: { message, action } })
+  showNotice(message, { action })
 }
 
 /** A version under test is changed only through the private channel, which needs a reviewer's account. */

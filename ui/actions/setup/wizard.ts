@@ -1,9 +1,10 @@
 /** The setup wizard. Each step is stored as it is entered, so that a closed Hub reopens there. */
 import { createStore } from '../../lib/store'
+import { noCatalogFilters } from '../../rules/catalog/filter'
 import { readSetupProgress, type SetupStep, writeSetupProgress } from '../../rules/install/setup-progress'
 import { selectedSimulatorIds } from '../../rules/install/targets'
 import { mayStart } from '../../state/busy'
-import { hub, noCatalogFilters } from '../../state/hub-state'
+import { hub } from '../../state/hub-state'
 import { navigateTo } from '../../state/navigation'
 import { abandonPairing } from '../account/pairing'
 

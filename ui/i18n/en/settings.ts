@@ -87,8 +87,6 @@ export default {
   'Adresse du service': 'Service address',
   Fichier: 'File',
   'Adresse du fichier': 'File address',
-  'État HTTP': 'HTTP status',
-  'Taille HTTP (octets)': 'HTTP size (bytes)',
   'Taille annoncée (octets)': 'Announced size (bytes)',
   'État du fichier': 'File status',
   'Vérification du fichier': 'File verification',
@@ -114,7 +112,6 @@ export default {
   'Adresse de confirmation': 'Confirmation address',
   'Version du Hub': 'Hub version',
   'Rechercher une mise à jour': 'Check for updates',
-  'Relancer la vérification': 'Run verification again',
   Télécharger: 'Download',
   'Télécharger la mise à jour': 'Download the update',
   'Installer et redémarrer': 'Install and restart',
@@ -149,7 +146,6 @@ export default {
   'Mise à jour de Talvena Hub': 'Talvena Hub update',
   'Mise à jour du Hub…': 'Updating the Hub…',
   'Téléchargement de la mise à jour': 'Downloading the update',
-  'Vérification de la mise à jour nécessaire': 'Update verification needed',
   'La mise à jour est prête': 'The update is ready',
   'Une nouvelle version du Hub': 'A new Hub version',
   'Masquer la notification de mise à jour': 'Hide the update notification',
@@ -157,8 +153,6 @@ export default {
   'Préparation de la version {0}. Vous pouvez masquer ce message.': 'Preparing version {0}. You can hide this message.',
   'La mise à jour sera possible à la fin des opérations en cours.':
     'Updating will be available after current operations finish.',
-  'Le fichier de mise à jour n’a pas pu être vérifié. Relancez la vérification avant de le télécharger.':
-    'The update file could not be verified. Run verification again before downloading it.',
   'Le téléchargement n’a pas abouti. Vous pouvez réessayer.': 'The download did not complete. You can try again.',
   'Installez-la maintenant. Vos add-ons et vos réglages seront conservés.':
     'Install it now. Your add-ons and settings will be kept.',
@@ -180,8 +174,6 @@ export default {
   'Préparation de la mise à jour': 'Preparing the update',
   'L’installation de cette version depuis le Hub est indisponible pour le moment. Vous pouvez relancer la vérification.':
     'Installation of this version from the Hub is currently unavailable. You can run verification again.',
-  'Le fichier de mise à jour n’a pas pu être validé. Recherchez de nouveau la mise à jour avant de réessayer.':
-    'The update file could not be validated. Check for updates again before retrying.',
   'L’aide n’a pas pu être ouverte dans votre navigateur. Réessayez.':
     'Help could not be opened in your browser. Try again.',
   Aide: 'Help',

@@ -1,10 +1,9 @@
 import { beforeAll, expect, test } from 'vitest'
 import { setLanguagePreference } from '../../i18n/language'
 import type { CatalogAddon } from './addon'
-import { type CatalogFilter, filterCatalog } from './filter'
+import { type CatalogFilters, filterCatalog, noCatalogFilters } from './filter'
 import { makeCards } from './testing/addons'
 
-const everything: CatalogFilter = { query: '', type: 'all', simulator: 'all', feature: '', sort: 'catalog' }
 let addons: CatalogAddon[]
 
 beforeAll(async () => {
@@ -23,7 +22,7 @@ beforeAll(async () => {
   addons = (await makeCards({}, {}, {})).map((addon, index) => ({ ...addon, ...changes[index] }))
 })
 
-test.each<[Partial<CatalogFilter>, string]>([
+test.each<[Partial<CatalogFilters>, string]>([
   [{}, 'Élan 10, élan 9, Fjord'],
   [{ query: 'ela' }, 'Élan 10, élan 9'],
   [{ query: '  ÉLAN   zoe ' }, 'Élan 10'],
@@ -34,32 +33,32 @@ test.each<[Partial<CatalogFilter>, string]>([
   [{ type: 'aircraft' }, 'Élan 10'],
   [{ simulator: 'msfs-2020' }, 'Fjord'],
   [{ feature: 'neige' }, 'élan 9'],
-  [{ savedIds: new Set() }, ''],
+  [{ savedOnly: true }, 'Fjord'],
   [{ sort: 'newest' }, 'Fjord, Élan 10, élan 9'],
   [{ sort: 'name' }, 'élan 9, Élan 10, Fjord'],
   [{ sort: 'author', query: 'a' }, 'Fjord, élan 9, Élan 10'],
-])('%j finds %s', (filter, names) => {
-  const found = filterCatalog(addons, { ...everything, ...filter })
+])('%j finds %s', (filters, names) => {
+  const found = filterCatalog(addons, { ...noCatalogFilters, ...filters }, new Set([addons[2]?.id ?? '']))
   expect(found.map(({ name }) => name).join(', ')).toBe(names)
 })
 
 test('a hydrated add-on takes its card’s place in the order', () => {
-  const byName = { ...everything, sort: 'name' } as const
+  const byName = { ...noCatalogFilters, sort: 'name' } as const
   filterCatalog(addons, byName)
   const changed = addons.map((addon, index) => (index === 1 ? { ...addon } : addon))
   expect(filterCatalog(changed, byName)[0]).toBe(changed[1])
 })
 
 test('a new catalogue with new dates has a new order', () => {
-  const newest = { ...everything, sort: 'newest' } as const
+  const newest = { ...noCatalogFilters, sort: 'newest' } as const
   filterCatalog(addons, newest)
   const renewed = addons.map((addon, index) => ({ ...addon, updatedAt: `2026-0${index + 1}-01` }))
   expect(filterCatalog(renewed, newest).map(({ name }) => name)).toEqual(['Fjord', 'élan 9', 'Élan 10'])
 })
 
 test('typing on narrows what was found, and taking a letter back widens it', () => {
-  const names = (query: string, change: Partial<CatalogFilter> = {}) =>
-    filterCatalog(addons, { ...everything, ...change, query }).map(({ name }) => name)
+  const names = (query: string, change: Partial<CatalogFilters> = {}) =>
+    filterCatalog(addons, { ...noCatalogFilters, ...change, query }).map(({ name }) => name)
   expect(names('e').length).toBe(3)
   expect(names('ela')).toEqual(['Élan 10', 'élan 9'])
   expect(names('ela', { simulator: 'msfs-2020' })).toEqual([])

@@ -7,16 +7,30 @@ import type { CatalogAddon } from './addon'
 
 type CatalogSort = 'catalog' | 'newest' | 'name' | 'author'
 
-export type CatalogFilter = {
+export type CatalogFilters = {
   query: string
   type: CatalogAddon['type'] | 'all'
   simulator: SimulatorId | 'all'
   /** A tag, or "" for all add-ons. */
   feature: string
   sort: CatalogSort
-  /** Only with the filter for saved add-ons. */
-  savedIds?: ReadonlySet<string>
+  savedOnly: boolean
 }
+
+export const noCatalogFilters: CatalogFilters = {
+  query: '',
+  type: 'all',
+  simulator: 'all',
+  feature: '',
+  sort: 'catalog',
+  savedOnly: false,
+}
+
+export const isFiltered = ({ query, type, simulator, feature, savedOnly }: CatalogFilters): boolean =>
+  query !== '' || type !== 'all' || simulator !== 'all' || feature !== '' || savedOnly
+
+export const countAdvancedFilters = ({ type, simulator, feature, sort, savedOnly }: CatalogFilters): number =>
+  [type !== 'all', simulator !== 'all', feature !== '', sort !== 'catalog', savedOnly].filter(Boolean).length
 
 /** A simulator is found by its id and by its full name. */
 export const simulatorSearchWords = (id: string): string =>
@@ -81,32 +95,38 @@ const inOrder = (sort: CatalogSort, addons: readonly CatalogAddon[]): readonly C
   return lastOrder.positions.flatMap((position) => addons[position] ?? [])
 }
 
-let last: { addons: readonly CatalogAddon[]; filter: CatalogFilter; found: CatalogAddon[] } | undefined
+type Search = { addons: readonly CatalogAddon[]; filters: CatalogFilters; savedIds?: ReadonlySet<string> }
+let last: (Search & { found: CatalogAddon[] }) | undefined
 
 /** Where to search: a longer query finds nothing that the shorter one before it had not found. */
-const candidates = (addons: readonly CatalogAddon[], filter: CatalogFilter): readonly CatalogAddon[] => {
+const searched = ({ addons, filters, savedIds }: Search): readonly CatalogAddon[] => {
   const narrows =
     last?.addons === addons &&
-    normalizeSearchText(filter.query).startsWith(normalizeSearchText(last.filter.query)) &&
-    JSON.stringify({ ...last.filter, query: '' }) === JSON.stringify({ ...filter, query: '' }) &&
-    last.filter.savedIds === filter.savedIds
-  return narrows && last ? last.found : inOrder(filter.sort, addons)
+    normalizeSearchText(filters.query).startsWith(normalizeSearchText(last.filters.query)) &&
+    JSON.stringify({ ...last.filters, query: '' }) === JSON.stringify({ ...filters, query: '' }) &&
+    last.savedIds === savedIds
+  return narrows && last ? last.found : inOrder(filters.sort, addons)
 }
 
-export const filterCatalog = (addons: readonly CatalogAddon[], filter: CatalogFilter): CatalogAddon[] => {
+/** Without `savedIds`, because they are unknown, the filter for saved add-ons lets all pass. */
+export const filterCatalog = (
+  addons: readonly CatalogAddon[],
+  filters: CatalogFilters,
+  savedIds?: ReadonlySet<string>,
+): CatalogAddon[] => {
   const started = performance.now()
-  const { query, type, simulator, feature, savedIds } = filter
+  const { query, type, simulator, feature, savedOnly } = filters
   const isAsked = query.trim() !== '' // without words, no search text has to be worked out
   const matches = wordMatcher(query)
-  const found = candidates(addons, filter).filter(
+  const found = searched({ addons, filters, savedIds }).filter(
     (addon) =>
       (type === 'all' || addon.type === type) &&
       (simulator === 'all' || addon.compatibility.includes(simulator)) &&
       (feature === '' || addon.tags.includes(feature)) &&
-      (!savedIds || savedIds.has(addon.id)) &&
+      (!savedOnly || !savedIds || savedIds.has(addon.id)) &&
       (!isAsked || matches(searchTextOf(addon))),
   )
-  last = { addons, filter, found }
+  last = { addons, filters, savedIds, found }
   recordTiming('search', performance.now() - started)
   return found
 }

@@ -43,12 +43,10 @@ const versionSentence = ({ updateAvailable, release, currentVersion }: HubReleas
 const integritySentence = ({ status, cachePath, message }: IntegrityCheck): string =>
   status === 'verified' ? translate(cachePath ? 'Installeur vérifié en cache.' : 'SHA-256 confirmé.') : message
 
-const composeReleaseMessage = (status: HubReleaseStatus, integrityCheck: IntegrityCheck): string => {
-  const { installerCheck } = status
-  const file =
-    installerCheck?.status === 'verified' ? translate('Fichier de mise à jour disponible.') : installerCheck?.message
-  return [versionSentence(status), file, integritySentence(integrityCheck)].filter(Boolean).join(' ')
-}
+const composeReleaseMessage = (status: HubReleaseStatus, integrityCheck: IntegrityCheck): string =>
+  [versionSentence(status), translate('Fichier de mise à jour disponible.'), integritySentence(integrityCheck)].join(
+    ' ',
+  )
 
 export const withIntegrity = (status: HubReleaseStatus, integrityCheck: IntegrityCheck): HubReleaseStatus => ({
   ...status,
@@ -66,8 +64,6 @@ export const releaseDetail = (status: HubReleaseStatus): string => {
     release && `Publiee ${release.version} (${release.channel})`,
     platform && `${platform.id} - ${platform.fileName} - ${formatFileSize(platform.sizeBytes)}`,
     installerCheck && translate`Fichier ${installerCheck.message}`,
-    labelled('HTTP', installerCheck?.statusCode),
-    labelled('Content-Length', installerCheck?.contentLength),
     labelled('Integrite', local?.message),
     labelled('Octets lus', local?.downloadedBytes),
     labelled('Octets attendus', local?.totalBytes),
@@ -89,8 +85,8 @@ export const isSameRelease = (a: HubReleaseStatus, b: HubReleaseStatus): boolean
   identityOf(a) !== undefined && identityOf(a) === identityOf(b)
 
 /** Automatic checks with the same key tell nothing new. */
-export const outcomeKey = ({ url, status, release, installerCheck }: HubReleaseStatus): string =>
-  [url, status, release?.version ?? 'unknown', installerCheck?.status, installerCheck?.contentLength].join(':')
+export const outcomeKey = ({ url, status, release }: HubReleaseStatus): string =>
+  [url, status, release?.version ?? 'unknown'].join(':')
 
 /** Undefined when the prepared installer is not the one that `status` announces. */
 export const verifiedIntegrity = (
@@ -107,3 +103,13 @@ export const clampPercent = (percent: number): number => Math.min(100, Math.max(
 /** The path of an installer that is verified and may be launched. */
 export const readyInstaller = ({ integrityCheck }: HubReleaseStatus): string | undefined =>
   integrityCheck?.status === 'verified' ? integrityCheck.cachePath : undefined
+
+/** Where the update stands while no check or download is under way. "failed": the download can be tried again. */
+export type UpdateStage = 'unknown' | 'current' | 'offered' | 'failed' | 'ready'
+
+export const updateStage = (release: HubReleaseStatus): UpdateStage => {
+  if (release.status !== 'ready') return 'unknown'
+  if (!release.updateAvailable) return 'current'
+  if (readyInstaller(release)) return 'ready'
+  return release.integrityCheck?.status === 'unavailable' ? 'failed' : 'offered'
+}

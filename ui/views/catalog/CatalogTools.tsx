@@ -1,17 +1,12 @@
 import { ChevronDown } from 'lucide-react'
 import { memo, useMemo, useState } from 'react'
-import {
-  changeFilters,
-  clearFilters,
-  countAdvancedFilters,
-  isFiltered,
-  searchFieldId,
-} from '../../actions/catalog/selection'
+import { changeFilters, clearFilters, searchFieldId } from '../../actions/catalog/selection'
 import { translate } from '../../i18n/translate'
 import { addonTypes } from '../../rules/catalog/display-index'
+import { type CatalogFilters, countAdvancedFilters, isFiltered } from '../../rules/catalog/filter'
 import { simulatorIds } from '../../rules/catalog/simulators'
 import { simulatorNames, typeNames } from '../../rules/install/words'
-import { type CatalogFilters, useHub } from '../../state/hub-state'
+import { useHub } from '../../state/hub-state'
 import { Choice } from '../../widgets/Choice'
 import { Icon } from '../../widgets/Icon'
 import { SearchField } from '../../widgets/SearchField'

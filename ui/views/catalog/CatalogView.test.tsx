@@ -8,9 +8,10 @@ import { processDeepLink } from '../../actions/links/process-link'
 import { setLanguagePreference } from '../../i18n/language'
 import { nativeModeMarker } from '../../lib/settings'
 import type { CatalogAddon } from '../../rules/catalog/addon'
+import { noCatalogFilters } from '../../rules/catalog/filter'
 import { makeAddons, makeCards, makeEntry } from '../../rules/catalog/testing/addons'
 import { indexRegistryEntries } from '../../rules/install/installations'
-import { hub, initialState, noCatalogFilters } from '../../state/hub-state'
+import { hub, initialState } from '../../state/hub-state'
 import { CatalogView } from './CatalogView'
 
 const target = { name: 'Community', mode: nativeModeMarker, targetToken: 'token', simulatorId: 'msfs-2024' } as const

@@ -116,7 +116,7 @@ const Workspace = () => {
 
   useEffect(() => prepareSearch(addons), [addons])
   const savedIds = useHub((state) => (filters.savedOnly ? savedAddonsOf(state)?.ids : undefined))
-  const found = useMemo(() => filterCatalog(addons, { ...filters, savedIds }), [addons, filters, savedIds])
+  const found = useMemo(() => filterCatalog(addons, filters, savedIds), [addons, filters, savedIds])
   const selected = addons.find(({ id }) => id === selectedId) ?? addons[0]
   const isSheetShown = useSheetShown(selected?.id, selected !== undefined && found.includes(selected))
   // deferred like the filters: a link changes both, and its add-on must be looked up in the new results

@@ -1,6 +1,7 @@
 import { RefreshCw, X } from 'lucide-react'
+import { closeCatalogNotice } from '../../actions/links/process-link'
 import { translate } from '../../i18n/translate'
-import { hub, useHub } from '../../state/hub-state'
+import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
 import { Notice } from '../../widgets/Notice'
@@ -21,11 +22,7 @@ export const CatalogSourceNotice = () => {
       title={translate(failed ? 'Le catalogue lié est indisponible' : 'Catalogue Talvena actualisé')}
       text={translate(failed ? 'Réessayez avant de lancer l’installation.' : 'Vous pouvez consulter l’add-on demandé.')}
     >
-      <Button
-        className="icon-button"
-        aria-label={translate('Fermer ce message')}
-        onClick={() => hub.setState({ linkedCatalog: null })}
-      >
+      <Button className="icon-button" aria-label={translate('Fermer ce message')} onClick={closeCatalogNotice}>
         <Icon of={X} />
       </Button>
     </Notice>

@@ -1,7 +1,7 @@
 import { Download, RefreshCw } from 'lucide-react'
 import { downloadHubUpdate, installHubUpdate, refreshHubRelease } from '../../actions/update/hub-release'
 import { translate } from '../../i18n/translate'
-import { readyInstaller } from '../../rules/update/release-status'
+import { type UpdateStage, updateStage } from '../../rules/update/release-status'
 import { isInstallationBusy } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
@@ -9,56 +9,53 @@ import { Icon } from '../../widgets/Icon'
 import { Notice } from '../../widgets/Notice'
 import { SettingFold } from './Setting'
 
+type StageTexts = { badge: string; tone: '' | 'warning'; note: string }
+
+/** `{0}` is the new version. */
+const texts: Record<UpdateStage, StageTexts> = {
+  unknown: {
+    badge: 'Vérification indisponible',
+    tone: '',
+    note: 'Vous pouvez relancer la vérification. Votre version actuelle reste utilisable.',
+  },
+  current: { badge: 'À jour', tone: '', note: 'Vous utilisez la dernière version du Hub.' },
+  offered: {
+    badge: 'Mise à jour disponible',
+    tone: 'warning',
+    note: 'Une nouvelle version est disponible. Téléchargez-la pour mettre le Hub à jour.',
+  },
+  failed: { badge: 'Mise à jour disponible', tone: 'warning', note: 'La version {0} est disponible.' },
+  ready: { badge: 'Mise à jour disponible', tone: 'warning', note: 'La mise à jour est prête à être installée.' },
+}
+const checking: StageTexts = {
+  badge: 'Vérification en cours…',
+  tone: '',
+  note: 'Le Hub vérifie les mises à jour disponibles.',
+}
+
 export const HubVersionFold = () => {
   const release = useHub((state) => state.hubRelease)
   const isRefreshing = useHub(({ work }) => work.has('releaseCheck'))
   const isPreparing = useHub(({ work }) => work.has('releasePreparation'))
-  const { status, updateAvailable, installerCheck, integrityCheck } = release
-  const isChecking = isRefreshing || isPreparing || status === 'loading'
+  const isChecking = isRefreshing || isPreparing || release.status === 'loading'
   const isBusy = useHub(isInstallationBusy) || isChecking
-  const hasCheckFailed = installerCheck !== undefined && installerCheck.status !== 'verified'
-  const isUnavailable = integrityCheck?.status === 'unavailable'
-  const needsVerification = hasCheckFailed || (integrityCheck !== undefined && integrityCheck.status !== 'verified')
-  const isReady = updateAvailable && !hasCheckFailed && readyInstaller(release) !== undefined
-
-  const badge = (): string => {
-    if (isChecking) return 'Vérification en cours…'
-    if (status !== 'ready') return 'Vérification indisponible'
-    if (hasCheckFailed) return 'Vérification nécessaire'
-    return updateAvailable ? 'Mise à jour disponible' : 'À jour'
-  }
-  const tone = (): string => {
-    if (hasCheckFailed) return 'error'
-    return updateAvailable && !isChecking ? 'warning' : ''
-  }
-  const note = (): string => {
-    if (isChecking) return translate('Le Hub vérifie les mises à jour disponibles.')
-    if (status === 'ready' && updateAvailable) {
-      if (needsVerification) return translate`La version ${release.release?.version} est disponible.`
-      if (isReady) return translate('La mise à jour est prête à être installée.')
-      return translate('Une nouvelle version est disponible. Téléchargez-la pour mettre le Hub à jour.')
-    }
-    if (status === 'ready' && !needsVerification) return translate('Vous utilisez la dernière version du Hub.')
-    return translate('Vous pouvez relancer la vérification. Votre version actuelle reste utilisable.')
-  }
-  const warning = hasCheckFailed
-    ? 'Le fichier de mise à jour n’a pas pu être validé. Recherchez de nouveau la mise à jour avant de réessayer.'
-    : 'L’installation de cette version depuis le Hub est indisponible pour le moment. Vous pouvez relancer la vérification.'
-
+  const stage = updateStage(release)
+  const { badge, tone, note } = isChecking ? checking : texts[stage]
+  const isReady = stage === 'ready'
   return (
     <SettingFold
       title={translate('Version du Hub')}
       note={`Talvena Hub ${release.currentVersion}`}
-      badge={<span className={`badge ${tone()}`}>{translate(badge())}</span>}
-      opens={isChecking || updateAvailable || needsVerification || status !== 'ready'}
+      badge={<span className={`badge ${tone}`}>{translate(badge)}</span>}
+      opens={isChecking || stage !== 'current'}
     >
-      <p>{note()}</p>
+      <p>{translate(note, release.release?.version)}</p>
       {isPreparing && (
         <div role="status">
           <strong>{translate('Préparation et vérification du fichier…')}</strong>
           <progress
             max={100}
-            value={integrityCheck?.progress}
+            value={release.integrityCheck?.progress}
             aria-label={translate('Préparation de la mise à jour')}
           />
         </div>
@@ -68,18 +65,21 @@ export const HubVersionFold = () => {
           <Icon of={RefreshCw} turning={isRefreshing} />
           {translate('Rechercher une mise à jour')}
         </Button>
-        {updateAvailable && !isUnavailable && (
-          <Button
-            className="button primary"
-            disabled={isBusy || needsVerification}
-            onClick={isReady ? installHubUpdate : downloadHubUpdate}
-          >
+        {(stage === 'offered' || isReady) && (
+          <Button className="button primary" disabled={isBusy} onClick={isReady ? installHubUpdate : downloadHubUpdate}>
             <Icon of={isReady ? RefreshCw : Download} />
             {translate(isReady ? 'Installer et redémarrer' : 'Télécharger la mise à jour')}
           </Button>
         )}
       </div>
-      {needsVerification && !isChecking && <Notice warning text={translate(warning)} />}
+      {stage === 'failed' && !isChecking && (
+        <Notice
+          warning
+          text={translate(
+            'L’installation de cette version depuis le Hub est indisponible pour le moment. Vous pouvez relancer la vérification.',
+          )}
+        />
+      )}
     </SettingFold>
   )
 }

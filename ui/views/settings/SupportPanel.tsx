@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { translate } from '../../i18n/translate'
 import { redactDiagnosticText } from '../../rules/support/redact'
 import { hub, useHub } from '../../state/hub-state'
+import { setDebugMode } from '../../state/navigation'
 import { debugFacts, lastError, supportReport } from '../../state/support'
 import { Fact } from '../../widgets/Fact'
 import { Fold } from '../../widgets/Fold'
@@ -54,7 +55,7 @@ const DebugSwitch = () => {
         role="switch"
         className="check"
         checked={debugMode}
-        onChange={(event) => hub.setState({ debugMode: event.target.checked })}
+        onChange={(event) => setDebugMode(event.target.checked)}
       />
       <span>
         <strong>{translate('Mode debug')}</strong>

@@ -1,5 +1,5 @@
 import './update.css'
-import { Download, RefreshCw, X } from 'lucide-react'
+import { Download, type LucideIcon, RefreshCw, X } from 'lucide-react'
 import {
   downloadHubUpdate,
   hideUpdateNotice,
@@ -8,44 +8,37 @@ import {
 } from '../../actions/update/hub-release'
 import { translate } from '../../i18n/translate'
 import { isRunning } from '../../rules/install/operation-record'
-import { describeUpdateStatus, type HubReleaseStatus, readyInstaller } from '../../rules/update/release-status'
+import { describeUpdateStatus, type UpdateStage, updateStage } from '../../rules/update/release-status'
 import { mayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
 
-/** What the user can do next about an available update. */
-const offerOf = (status: HubReleaseStatus) => {
-  if (status.installerCheck?.status !== 'verified') {
-    return {
-      title: 'Vérification de la mise à jour nécessaire',
-      line: translate(
-        'Le fichier de mise à jour n’a pas pu être vérifié. Relancez la vérification avant de le télécharger.',
-      ),
-      label: 'Relancer la vérification',
-      icon: RefreshCw,
-      run: refreshHubRelease,
-    }
-  }
-  if (readyInstaller(status)) {
-    return {
-      title: 'La mise à jour est prête',
-      line: translate('Installez-la maintenant. Vos add-ons et vos réglages seront conservés.'),
-      label: 'Installer et redémarrer',
-      icon: RefreshCw,
-      run: installHubUpdate,
-    }
-  }
-  const hasFailed = status.integrityCheck?.status === 'unavailable'
-  return {
+type Offer = { title: string; line: string; label: string; icon: LucideIcon; run: () => void }
+
+/** What the user can do next. `{0}` is the new version. */
+const offers: Partial<Record<UpdateStage, Offer>> = {
+  offered: {
     title: 'Une nouvelle version du Hub',
-    line: hasFailed
-      ? translate('Le téléchargement n’a pas abouti. Vous pouvez réessayer.')
-      : translate`La version ${status.release?.version} est disponible. Téléchargez-la quand vous le souhaitez.`,
-    label: hasFailed ? 'Réessayer' : 'Télécharger',
+    line: 'La version {0} est disponible. Téléchargez-la quand vous le souhaitez.',
+    label: 'Télécharger',
     icon: Download,
     run: downloadHubUpdate,
-  }
+  },
+  failed: {
+    title: 'Une nouvelle version du Hub',
+    line: 'Le téléchargement n’a pas abouti. Vous pouvez réessayer.',
+    label: 'Réessayer',
+    icon: Download,
+    run: downloadHubUpdate,
+  },
+  ready: {
+    title: 'La mise à jour est prête',
+    line: 'Installez-la maintenant. Vos add-ons et vos réglages seront conservés.',
+    label: 'Installer et redémarrer',
+    icon: RefreshCw,
+    run: installHubUpdate,
+  },
 }
 
 export const HubUpdateNotice = () => {
@@ -55,7 +48,7 @@ export const HubUpdateNotice = () => {
   const isPreparing = useHub(({ work }) => work.has('releasePreparation'))
   const isInstalling = useHub(({ work }) => work.has('releaseInstallation'))
   const isBusy = useHub((state) => !mayStart('folderChange', state) || state.operations.some(isRunning))
-  const offer = status.status === 'ready' && status.updateAvailable ? offerOf(status) : undefined
+  const offer = offers[updateStage(status)]
   if (!isManual && (!offer || status.release?.version === dismissedVersion)) return null
 
   const texts = (): [title: string, line: string] => {
@@ -67,7 +60,9 @@ export const HubUpdateNotice = () => {
     if (!offer) return ['Mises à jour du Hub', describeUpdateStatus(status, isChecking)]
     return [
       offer.title,
-      isBusy ? translate('La mise à jour sera possible à la fin des opérations en cours.') : offer.line,
+      isBusy
+        ? translate('La mise à jour sera possible à la fin des opérations en cours.')
+        : translate(offer.line, status.release?.version),
     ]
   }
   const [title, line] = texts()

@@ -20,7 +20,7 @@ const offer = (version: string) => ({
   updateAvailable: true,
   release: { version, channel: 'production' },
   platform: { id: 'x64', ...file },
-  installerCheck: { status: 'verified', message: '' },
+  installerCheck: { message: '' },
 })
 
 const notice = () => within(screen.getByRole('complementary'))
