@@ -31,7 +31,7 @@ struct Bench {
 
   /// Publishes the package as a new add-on, and puts its archive into the cache.
   InstallAddonRequest offer(const std::string& slug, TestPackage package) {
-    const auto profile = *package.authorization().installation->find<std::string>("profile");
+    const auto profile = package.authorization().contract.profile;
     const auto id = publish_addon(slug, package.identity.version,
                                   fmt::format(R"("profile":"{}","targets":["msfs-2024-community"])", profile));
     package.identity.addon_id = *catalog_line(slug).find<std::string>("addonId");

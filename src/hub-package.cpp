@@ -60,11 +60,9 @@ Result<SignedPackage> read_signed_package(const Request& request) {
   const auto& contract = package.publication.contract;
   if (std::ranges::find(contract.targets, request.target) == contract.targets.end())
     return fail("Package is not signed for the selected simulator target.");
-  package.authorization = authorization_for(contract, package.publication.installation, request.target);
-  package.authorization.canonical_manifest_sha256 = package.publication.canonical_manifest_sha256;
-  if (contract.mappings.empty()) package.package_names.push_back(contract.root_folder);
-  for (const auto& mapping : contract.mappings)
-    if (mapping.target == request.target) package.package_names.push_back(mapping.destination);
+  package.authorization = {.canonical_manifest_sha256 = package.publication.canonical_manifest_sha256,
+                           .contract = contract};
+  package.package_names = package_names_for(contract, request.target);
   return package;
 }
 

@@ -47,8 +47,7 @@ Result<VerifiedPublication> read_envelope(const Json& document, const CompactPub
   TRY(const auto artifact, signed_object(*payload, "publishedArtifact"));
   TRY(publication.public_url, signed_text(*artifact, "publicUrl"));
   TRY(require_signed(is_package_address(publication.public_url, publication.package_sha256), "publicUrl"));
-  TRY(const auto installation, signed_object(*payload, "installation"));
-  publication.installation = *installation;
+  TRY(signed_object(*payload, "installation"));
   return publication;
 }
 
@@ -73,10 +72,11 @@ Result<VerifiedPublication> verify_publication_envelope(const Json& document,
                                                         const CompactPublicationDescriptor& descriptor) {
   constexpr std::string_view invalid = "Signed publication is invalid: ";
   TRY(auto publication, read_envelope(document, descriptor).or_say(invalid));
-  TRY(publication.contract, read_installation_contract(publication.installation));
+  const auto& payload = *document.find("signedPayload");
+  TRY(publication.contract, read_installation_contract(*payload.find("installation")));
   TRY(require_signed(publication.contract.profile == descriptor.package_profile, "installation").or_say(invalid));
-  TRY(check_targets(*document.find("signedPayload"), publication).or_say(invalid));
-  TRY(verify_creator_signature(*document.find("signedPayload"), *document.find("signature"), "Creator publication"));
+  TRY(check_targets(payload, publication).or_say(invalid));
+  TRY(verify_creator_signature(payload, *document.find("signature"), "Creator publication"));
   return publication;
 }
 

@@ -12,8 +12,7 @@ struct VerifiedPublication {
   std::uint64_t package_byte_size = 0;
   std::string canonical_manifest_sha256;
   std::string public_url;
-  Json installation;
-  InstallationContract contract;  // the same, parsed
+  InstallationContract contract;
 };
 
 /// Checks that the envelope is well-formed, agrees with its descriptor in the index, and is signed by the maker.

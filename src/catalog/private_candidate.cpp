@@ -25,11 +25,6 @@ const Json* find_installation(const Json& manifest, std::string_view profile) {
              : nullptr;
 }
 
-std::string root_folder(const InstallationContract& contract, std::string_view target) {
-  const auto mapping = std::ranges::find(contract.mappings, target, &PackageMapping::target);
-  return mapping == contract.mappings.end() ? contract.root_folder : mapping->destination;
-}
-
 }  // namespace
 
 Result<PrivateCandidateContract> verify_private_candidate_contract(const Json& manifest,
@@ -54,18 +49,21 @@ Result<PrivateCandidateContract> verify_private_candidate_contract(const Json& m
       !has_text(manifest, "revisionId", identity.revision_id))
     return fail("Private candidate revision does not match its ticket.");
 
-  TRY(const auto contract, read_installation_contract(*installation));
+  TRY(auto contract, read_installation_contract(*installation));
   if (!is_signed_for(contract, identity.logical_target, identity.simulator_id))
     return fail("Private candidate is not compatible with the selected logical target.");
   if (identity.byte_size == 0 || identity.byte_size > greatest_signed_number)
     return fail("Private candidate package size is invalid.");
 
-  auto authorization = authorization_for(contract, *installation, identity.logical_target);
-  authorization.catalog_id = "review-candidate:" + identity.candidate_id;  // marks it as private for the page
-  authorization.addon_version_id = identity.addon_version_id;
-  authorization.package_byte_size = identity.byte_size;
-  authorization.canonical_manifest_sha256 = identity.manifest_sha256;
-  return PrivateCandidateContract{root_folder(contract, identity.logical_target), *author, std::move(authorization)};
+  auto root_folder = package_names_for(contract, identity.logical_target).front();
+  return PrivateCandidateContract{
+      std::move(root_folder), *author,
+      SignedInstallAuthorization{
+          .package_byte_size = identity.byte_size,
+          .addon_version_id = identity.addon_version_id,
+          .catalog_id = "review-candidate:" + identity.candidate_id,  // marks it as private for the page
+          .canonical_manifest_sha256 = identity.manifest_sha256,
+          .contract = std::move(contract)}};
 }
 
 }  // namespace hub

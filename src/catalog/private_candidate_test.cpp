@@ -40,7 +40,7 @@ TEST(PrivateCandidate, IsInstalledAsItsTicketSays) {
   EXPECT_EQ(contract.author, "Author");
   EXPECT_EQ(contract.authorization.catalog_id, "review-candidate:candidate");
   EXPECT_EQ(contract.authorization.package_byte_size, 1000u);
-  EXPECT_TRUE(contract.authorization.installation->find("packageMappings"));
+  EXPECT_EQ(contract.authorization.contract.mappings.size(), 2u);
   EXPECT_FALSE(contract.authorization.publication_id);
   EXPECT_FALSE(contract.authorization.catalog_sequence);
 }

@@ -51,8 +51,7 @@ Result<std::string> read_target(const Json& object, const Targets& targets) {
   return target;
 }
 
-Result<std::vector<PackageMapping>> read_mappings(const Json& installation) {
-  TRY(const auto targets, read_targets(installation));
+Result<std::vector<PackageMapping>> read_mappings(const Json& installation, const Targets& targets) {
   TRY(const auto list, signed_list(installation, "packageMappings", 1, 256));
   std::vector<PackageMapping> mappings;
   std::set<std::pair<std::string, std::string>> destinations;
@@ -76,12 +75,12 @@ Result<std::vector<PackageMapping>> read_mappings(const Json& installation) {
 }
 
 /// Destinations lie in the root folder; without one, in the Community folder.
-Result<std::vector<InstallRecipe::Operation>> read_operations(const Json& installation, const Targets& targets,
-                                                              std::string_view root_folder) {
+Result<std::vector<RecipeOperation>> read_operations(const Json& installation, const Targets& targets,
+                                                     std::string_view root_folder) {
   TRY(const auto list, signed_list(installation, "operations", 1, 20000));
-  std::vector<InstallRecipe::Operation> operations;
+  std::vector<RecipeOperation> operations;
   for (const auto& item : *list) {
-    InstallRecipe::Operation operation;
+    RecipeOperation operation;
     TRY(operation.operation, signed_text(item, "operation", is_operation));
     TRY(operation.source, signed_text(item, "source", is_payload_path));
     TRY(operation.target, read_target(item, targets));
@@ -94,39 +93,31 @@ Result<std::vector<InstallRecipe::Operation>> read_operations(const Json& instal
     if (!tree) {
       TRY(operation.source_sha256, optional_signed_text(item, "sourceSha256", is_sha256_hex));
     }
-    if (root_folder.empty()) TRY(optional_signed_text(item, "sourceId", is_uuid_text));
+    if (root_folder.empty()) {
+      TRY(operation.source_id, optional_signed_text(item, "sourceId", is_uuid_text));
+    }
     operations.push_back(std::move(operation));
   }
   return operations;
 }
 
-Result<void> read_required_files(const Json& installation, const Targets& targets, InstallRecipe& recipe,
-                                 bool digests_required) {
+Result<void> read_required_files(const Json& installation, InstallationContract& contract, bool digests_required) {
   TRY(const auto list, signed_list(installation, "requiredFiles", 0, SIZE_MAX));
   for (const auto& item : *list) {
     TRY(const auto phase, signed_text(item, "phase"));
     TRY(auto path, signed_text(item, "path", is_payload_path));
     TRY(auto sha256, optional_signed_text(item, "sha256", is_sha256_hex));
     if (phase == "source") {
-      recipe.source_required_files.push_back({std::move(path), std::move(sha256)});
+      contract.source_required_files.push_back({std::move(path), std::move(sha256)});
     } else {
       TRY(require_signed(phase == "installed", "phase"));
       TRY(require_signed(path != "talvena-install.json", "path"));
       TRY(require_signed(sha256 || !digests_required, "sha256"));
-      TRY(auto target, read_target(item, targets));
-      recipe.installed_required_files.push_back({std::move(path), std::move(target), std::move(sha256).value_or("")});
+      TRY(auto target, read_target(item, contract.targets));
+      contract.installed_required_files.push_back({std::move(path), std::move(target), std::move(sha256)});
     }
   }
   return {};
-}
-
-Result<InstallRecipe> read_recipe_v1(const Json& installation) {
-  TRY(const auto targets, read_targets(installation));
-  InstallRecipe recipe;
-  TRY(recipe.root_folder, signed_text(installation, "rootFolder", is_signed_folder_name));
-  TRY(recipe.operations, read_operations(installation, targets, recipe.root_folder));
-  TRY(read_required_files(installation, targets, recipe, true));
-  return recipe;
 }
 
 Result<std::vector<std::string>> read_required_paths(const Json& installation) {
@@ -187,33 +178,32 @@ Result<void> read_common_members(const Json& installation, InstallationContract&
     return {};
   }
   if (contract.profile == "install-recipe-1") return {};
-  InstallRecipe checked_only;  // extraction reads these members from the JSON itself
-  if (contract.profile == "install-recipe-2") TRY(read_operations(installation, contract.targets, ""));
-  else TRY(require_signed(contract.profile == "tvpkg-2", "profile"));
-  return read_required_files(installation, contract.targets, checked_only, false);
+  if (contract.profile == "install-recipe-2") {
+    TRY(contract.operations, read_operations(installation, contract.targets, ""));
+  } else {
+    TRY(require_signed(contract.profile == "tvpkg-2", "profile"));
+  }
+  return read_required_files(installation, contract, false);
 }
 
-Result<InstallRecipe> parse_install_recipe_v1(const Json& installation) {
-  return read_recipe_v1(installation).or_say("Signed install-recipe-1 is invalid: ");
+Result<void> read_recipe_v1(const Json& installation, InstallationContract& contract) {
+  TRY(contract.root_folder, signed_text(installation, "rootFolder", is_signed_folder_name));
+  TRY(contract.operations, read_operations(installation, contract.targets, contract.root_folder));
+  return read_required_files(installation, contract, true);
 }
 
 }  // namespace
 
 bool is_bundle_profile(std::string_view profile) { return profile == "tvpkg-2" || profile == "install-recipe-2"; }
 
-const Json* is_profile_v2_package(const Json* installation) {
-  const auto* name = installation ? installation->find<std::string>("profile") : nullptr;
-  return name && is_bundle_profile(*name) ? installation : nullptr;
-}
-
 Result<InstallationContract> read_installation_contract(const Json& installation) {
-  InstallationContract contract;
+  InstallationContract contract{.as_signed = installation};
   TRY(read_common_members(installation, contract).or_say("Signed installation is invalid: "));
   if (contract.profile == "install-recipe-1") {
-    TRY(contract.recipe, parse_install_recipe_v1(installation));
-    contract.root_folder = contract.recipe->root_folder;
+    TRY(read_recipe_v1(installation, contract).or_say("Signed install-recipe-1 is invalid: "));
   } else if (contract.profile != "tvpkg-1") {
-    TRY(contract.mappings, parse_package_mappings(installation));
+    TRY(contract.mappings,
+        read_mappings(installation, contract.targets).or_say("Signed package mappings are invalid: "));
   }
   return contract;
 }
@@ -223,20 +213,12 @@ bool is_signed_for(const InstallationContract& contract, std::string_view target
          simulator_of_logical_target(target) == simulator_id;
 }
 
-SignedInstallAuthorization authorization_for(const InstallationContract& contract, const Json& installation,
-                                             std::string_view target) {
-  SignedInstallAuthorization authorization{.required_files = contract.required_files,
-                                           .conflicts = contract.conflicts,
-                                           .installation = installation,
-                                           .recipe = contract.recipe};
-  if (contract.recipe)
-    for (const auto& file : contract.recipe->installed_required_files)
-      if (file.target == target) authorization.required_files.push_back(file.path);
-  return authorization;
-}
-
-Result<std::vector<PackageMapping>> parse_package_mappings(const Json& installation) {
-  return read_mappings(installation).or_say("Signed package mappings are invalid: ");
+std::vector<std::string> package_names_for(const InstallationContract& contract, std::string_view target) {
+  if (contract.mappings.empty()) return {contract.root_folder};
+  std::vector<std::string> names;
+  for (const auto& mapping : contract.mappings)
+    if (mapping.target == target) names.push_back(mapping.destination);
+  return names;
 }
 
 }  // namespace hub

@@ -30,10 +30,10 @@ TEST(Publication, ReadsEveryProfile) {
   EXPECT_EQ(contract.dependencies[0].id, "fs-base-aircraft-common");
   EXPECT_EQ(contract.conflicts[0].package_name, "example-scenery-old");
 
-  const auto recipe = read_installation_contract(parse_json(examples::recipe_v1_installation).value()).value().recipe;
-  EXPECT_EQ(recipe->operations[0].destination, "example-scenery/scenery");
-  EXPECT_EQ(recipe->source_required_files.size(), 1u);
-  EXPECT_EQ(recipe->installed_required_files[1].path, "layout.json");
+  const auto recipe = read_installation_contract(parse_json(examples::recipe_v1_installation).value()).value();
+  EXPECT_EQ(recipe.operations[0].destination, "example-scenery/scenery");
+  EXPECT_EQ(recipe.source_required_files.size(), 1u);
+  EXPECT_EQ(recipe.installed_required_files[1].path, "layout.json");
 
   for (const std::string_view profile : {"install-recipe-2", "tvpkg-2"}) {
     const auto mapped =

@@ -112,14 +112,13 @@ Result<SignedInstallAuthorization> authorize_catalog_install(const CatalogTrustR
     return fail("Package is not signed for the selected simulator target.");
   TRY(check_hub_version(*descriptor));
 
-  auto authorization = authorization_for(publication.contract, publication.installation, query.logical_target);
-  authorization.catalog_sequence = record.index->sequence;
-  authorization.catalog_id = record.index->catalog_id;
-  authorization.publication_id = descriptor->publication_id;
-  authorization.addon_version_id = descriptor->addon_version_id;
-  authorization.package_byte_size = publication.package_byte_size;
-  authorization.canonical_manifest_sha256 = publication.canonical_manifest_sha256;
-  return authorization;
+  return SignedInstallAuthorization{.catalog_sequence = record.index->sequence,
+                                    .package_byte_size = publication.package_byte_size,
+                                    .publication_id = descriptor->publication_id,
+                                    .addon_version_id = descriptor->addon_version_id,
+                                    .catalog_id = record.index->catalog_id,
+                                    .canonical_manifest_sha256 = publication.canonical_manifest_sha256,
+                                    .contract = publication.contract};
 }
 
 Result<void> check_signed_installation_unchanged(const SignedInstallAuthorization& prepared,
@@ -127,7 +126,7 @@ Result<void> check_signed_installation_unchanged(const SignedInstallAuthorizatio
   // Not the sequence: every new publication raises it.
   const auto compared_fields = [](const SignedInstallAuthorization& signed_for) {
     return std::tie(signed_for.publication_id, signed_for.addon_version_id, signed_for.catalog_id,
-                    signed_for.canonical_manifest_sha256, signed_for.package_byte_size, signed_for.installation);
+                    signed_for.canonical_manifest_sha256, signed_for.package_byte_size, signed_for.contract.as_signed);
   };
   if (compared_fields(prepared) == compared_fields(now)) return {};
   return fail("The signed installation changed during preparation; refresh the catalog and retry.");

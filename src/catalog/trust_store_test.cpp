@@ -43,8 +43,8 @@ TEST(TrustStore, AuthorizesExactlyThePackageThatWasSigned) {
   EXPECT_EQ(authorization.catalog_sequence, 42u);
   EXPECT_EQ(authorization.package_byte_size, 1048576u);
   EXPECT_EQ(authorization.publication_id, "10000000-0000-4000-8000-000000000003");
-  EXPECT_EQ(authorization.required_files, (std::vector<std::string>{"manifest.json", "layout.json"}));
-  EXPECT_EQ(*authorization.installation->find("rootFolder"), Json("example-scenery"));
+  EXPECT_EQ(authorization.contract.required_files, (std::vector<std::string>{"manifest.json", "layout.json"}));
+  EXPECT_EQ(authorization.contract.root_folder, "example-scenery");
 }
 
 TEST(TrustStore, RefusesEverythingElse) {

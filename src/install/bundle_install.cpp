@@ -25,11 +25,7 @@ Result<void> check_bundle_profile(const std::optional<std::string>& profile) {
 
 /// The packages that were signed for this target, by lower-cased name.
 Result<Names> select_destinations(const InstallRun& run) {
-  if (!run.authorization.installation) return fail("Signed profile v2 installation binding is missing.");
-  TRY(const auto mappings, parse_package_mappings(*run.authorization.installation));
-  Names destinations;
-  for (const auto& mapping : mappings)
-    if (mapping.target == run.logical_target) destinations.push_back(mapping.destination);
+  auto destinations = package_names_for(run.authorization.contract, run.logical_target);
   if (destinations.empty()) return fail("Signed profile v2 has no package for the selected target.");
   std::ranges::stable_sort(destinations, {}, to_lower);
   return destinations;

@@ -211,7 +211,7 @@ TEST_F(Engine, ARefusedInstallChangesNothing) {
       {incomplete, [](auto&) {}, "Archive is missing required file(s): z.bgl, b/c.bgl."},
       {bundle_2,
        [](auto& e) {
-         e.authorization.conflicts = {{"rival", "Warning", "warning", ""},
+         e.authorization.contract.conflicts = {{"rival", "Warning", "warning", ""},
                                       {"linked", "Link", "error", ""},
                                       {"RIVAL", "Other case", "error", ""},
                                       {"rival", "Rival", "error", "Why."}};

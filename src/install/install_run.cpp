@@ -53,7 +53,7 @@ Result<void> check_destination(const InstallRun& run, const std::string& package
   // lstat(): a symlink is refused even while its target is away.
   TRY(const auto taken, inspect_if_present(folder).or_say("Unable to inspect Community subdirectory: "));
   if (taken) TRY(resolve_community_subdirectory(run.community, folder));
-  return inspect_community_conflicts(run.community, package_name, run.authorization.conflicts);
+  return inspect_community_conflicts(run.community, package_name, run.authorization.contract.conflicts);
 }
 
 Result<void> guard_packages(const InstallRun& run, const std::vector<std::string>& package_names) {

@@ -19,6 +19,15 @@
 namespace hub {
 namespace {
 
+/// Relative to the package folder.
+Result<std::vector<std::string>> required_files(const InstallRun& run) {
+  const auto& contract = run.authorization.contract;
+  auto files = contract.required_files;
+  for (const auto& file : contract.installed_required_files)
+    if (file.target == run.logical_target) files.push_back(file.path);
+  return check_required_file_paths(files);
+}
+
 /// Letter case is ignored, as the simulator ignores it.
 Result<void> require_files(const std::vector<std::string>& required, const std::string& package_name,
                            const ManagedFileInventory& inventory) {
@@ -37,7 +46,7 @@ Result<NativeRegistryEntry> stage_package(InstallRun& run, const fs::path& stagi
   TRY(auto package, open_archive(run));
   TRY(auto extracted,
       extract_validated_package(package, staging, name, run.authorization, run.logical_target, run.reporter));
-  TRY(const auto required, check_required_file_paths(run.authorization.required_files));
+  TRY(const auto required, required_files(run));
   TRY(validate_msfs_package_layout(staging, run.request.version, extracted.signed_inventory()));
 
   TRY(begin_stage(run, {.stage = "verify", .progress = 90, .message = "Verification des fichiers"}));

@@ -5,7 +5,6 @@
 
 #include "base/path_rules.hpp"
 #include "platform/jobs.hpp"
-#include "simulators/logical_target.hpp"
 
 namespace hub {
 namespace {
@@ -203,39 +202,24 @@ Result<const SourceInventory*> scan_sources(OpenedPackage& package, bool mapped)
   return &package.sources.emplace(std::move(sources));
 }
 
-Result<ExtractionPlan> plan_recipe1(OpenedPackage& package, std::string_view package_name, const InstallRecipe& recipe,
+Result<ExtractionPlan> plan_recipe1(OpenedPackage& package, const InstallationContract& contract,
                                     std::string_view target) {
   if (!package.manifest) return fail("Signed install-recipe-1 package has no canonical manifest binding.");
-  if (package.manifest->profile != "install-recipe-1")
-    return fail("Declarative extraction requires an install-recipe-1 canonical binding.");
-  if (recipe.root_folder != package_name)
-    return fail("Signed install-recipe-1 rootFolder does not match the requested package root.");
-  if (!is_logical_community_target(target))
-    return fail("install-recipe-1 requires one selected logical Community target.");
   TRY(const auto* const sources, scan_sources(package, false));
-  TRY(check_recipe1_required_sources(recipe, target, *sources));
-  return expand_recipe1(recipe, target, *sources);
-}
-
-Result<PackageMapping> find_mapping(const Json& installation, std::string_view package_name, std::string_view target) {
-  TRY(auto mappings, parse_package_mappings(installation));
-  std::erase_if(mappings, [&](const PackageMapping& mapping) {
-    return mapping.target != target || mapping.destination != package_name;
-  });
-  if (mappings.size() != 1)
-    return fail("Requested package destination does not bind to exactly one signed v2 mapping.");
-  return std::move(mappings.front());
+  TRY(check_recipe1_required_sources(contract, target, *sources));
+  return expand_recipe1(contract, target, *sources);
 }
 
 Result<ExtractionPlan> plan_mapped_package(OpenedPackage& package, std::string_view package_name,
-                                           const Json& installation, std::string_view target) {
+                                           const InstallationContract& contract, std::string_view target) {
   if (!package.manifest) return fail("Signed profile v2 package has no canonical manifest binding.");
-  if (*installation.find("profile") != Json(package.manifest->profile))
-    return fail("Canonical profile v2 binding does not match the signed installation.");
-  if (!is_logical_community_target(target)) return fail("Profile v2 requires one selected logical Community target.");
-  TRY(const auto mapping, find_mapping(installation, package_name, target));
+  const auto mapping = std::ranges::find_if(contract.mappings, [&](const PackageMapping& mapped) {
+    return mapped.target == target && mapped.destination == package_name;
+  });
+  if (mapping == contract.mappings.end())
+    return fail("Requested package destination does not bind to exactly one signed v2 mapping.");
   TRY(const auto* const sources, scan_sources(package, true));
-  return expand_mapping(installation, mapping, *sources);
+  return expand_mapping(contract, *mapping, *sources);
 }
 
 }  // namespace
@@ -243,10 +227,9 @@ Result<ExtractionPlan> plan_mapped_package(OpenedPackage& package, std::string_v
 Result<ExtractionPlan> validate_signed_package_archive(OpenedPackage& package, std::string_view package_name,
                                                        const SignedInstallAuthorization& authorization,
                                                        std::string_view logical_target) {
-  const auto* installation = authorization.installation ? &*authorization.installation : nullptr;
-  if (is_profile_v2_package(installation))
-    return plan_mapped_package(package, package_name, *installation, logical_target);
-  if (authorization.recipe) return plan_recipe1(package, package_name, *authorization.recipe, logical_target);
+  const auto& contract = authorization.contract;
+  if (is_bundle_profile(contract.profile)) return plan_mapped_package(package, package_name, contract, logical_target);
+  if (contract.profile == "install-recipe-1") return plan_recipe1(package, contract, logical_target);
   return plan_packed_folder(package, package_name);
 }
 

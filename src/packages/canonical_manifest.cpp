@@ -109,26 +109,22 @@ Result<void> check_recipe_reference(const Json& installation, const Json& signed
   return {};
 }
 
-Result<void> check_installation(const Json& installation, std::string_view profile, std::string_view package_name,
-                                const SignedInstallAuthorization& authorization) {
-  const auto& expected = *authorization.installation;
-  if (profile == "tvpkg-1") {
+Result<void> check_installation(const Json& installation, std::string_view package_name,
+                                const InstallationContract& contract) {
+  const auto& expected = contract.as_signed;
+  if (contract.profile == "tvpkg-1") {
     TRY(const auto root, require_manifest_string(installation, "rootFolder", "Canonical manifest installation"));
     if (root != package_name) return fail("Canonical manifest root folder does not match the signed package name.");
     TRY(require_arrays(installation, {"requiredFiles", "dependencies", "conflicts", "targets"}));
     TRY(require_signed_members(installation, expected, {"targets", "requiredFiles", "dependencies", "conflicts"}));
-    return check_required_files(installation, authorization.required_files);
+    return check_required_files(installation, contract.required_files);
   }
-  if (profile == "tvpkg-2") {
+  if (contract.profile == "tvpkg-2") {
     const Names members = {"packageMappings", "targets", "requiredFiles", "dependencies", "conflicts"};
     TRY(require_arrays(installation, members));
     return require_signed_members(installation, expected, members);
   }
-  if (profile != "install-recipe-1" && profile != "install-recipe-2")
-    return fail("Unsupported canonical manifest installation profile: {}.", profile);
-  if (profile == "install-recipe-1" && !authorization.recipe)
-    return fail("Canonical install-recipe-1 manifest has no validated signed recipe.");
-  if (authorization.recipe && authorization.recipe->root_folder != package_name)
+  if (contract.profile == "install-recipe-1" && contract.root_folder != package_name)
     return fail("Canonical install-recipe-1 package root does not match the signed recipe.");
   return check_recipe_reference(installation, expected);
 }
@@ -235,20 +231,17 @@ Result<CanonicalPackageManifest> parse_canonical_manifest(std::string_view text,
 
   CanonicalPackageManifest manifest;
   TRY(const auto* const installation, require_manifest_object(root, "installation"));
-  TRY(manifest.profile, require_manifest_string(*installation, "profile", "Canonical manifest installation"));
-  if (is_v2 != is_bundle_profile(manifest.profile))
+  TRY(const auto profile, require_manifest_string(*installation, "profile", "Canonical manifest installation"));
+  if (is_v2 != is_bundle_profile(profile))
     return fail("Canonical manifest schema does not match its installation profile.");
-  const auto& expected = authorization.installation;
-  if (!expected || !expected->if_object())
-    return fail("Canonical manifest has no verified signed installation contract.");
-  if (!has_text(*expected, "profile", manifest.profile))
+  const auto& contract = authorization.contract;
+  if (profile != contract.profile)
     return fail("Canonical manifest installation profile does not match the signed publication.");
-  TRY(check_installation(*installation, manifest.profile, identity.package_name, authorization));
+  TRY(check_installation(*installation, identity.package_name, contract));
 
-  const auto root_folder = manifest.profile == "tvpkg-1" ? std::string_view(identity.package_name) : "";
-  TRY(manifest.files, read_files(root, root_folder, is_v2));
+  TRY(manifest.files, read_files(root, profile == "tvpkg-1" ? identity.package_name : "", is_v2));
   TRY(manifest.documentation,
-      read_canonical_documentation_binding(root.find("documentation"), manifest.files, *expected, manifest.profile));
+      read_canonical_documentation_binding(root.find("documentation"), manifest.files, contract));
   return manifest;
 }
 

@@ -38,7 +38,6 @@ struct CanonicalDocumentationFile {
 using CanonicalDocumentationBinding = std::vector<CanonicalDocumentationFile>;
 
 struct CanonicalPackageManifest {
-  std::string profile;
   std::optional<CanonicalDocumentationBinding> documentation;
   CanonicalManifestFiles files;
 };

@@ -87,19 +87,18 @@ Result<const Json::Array*> read_list(const Json& section) {
 }  // namespace
 
 Result<std::optional<CanonicalDocumentationBinding>> read_canonical_documentation_binding(
-    const Json* section, const CanonicalManifestFiles& files, const Json& signed_installation,
-    std::string_view profile) {
+    const Json* section, const CanonicalManifestFiles& files, const InstallationContract& contract) {
   if (!section) return std::nullopt;
-  if (!is_bundle_profile(profile)) return fail("Creator documentation is supported only by package profiles v2.");
+  if (!is_bundle_profile(contract.profile))
+    return fail("Creator documentation is supported only by package profiles v2.");
   TRY(const auto* const list, read_list(*section));
-  TRY(const auto mappings, parse_package_mappings(signed_installation));
 
   CanonicalDocumentationBinding binding;
   Taken taken;
   std::uint64_t total = 0;
   for (const auto& entry : *list) {
     TRY(auto file, read_texts(entry));
-    TRY(check_document(file, mappings, taken));
+    TRY(check_document(file, contract.mappings, taken));
     const auto found = files.find(file.source);
     if (found == files.end()) return fail("Canonical documentation source is absent from files[]: {}.", file.source);
     file.sha256 = lower_hex(found->second.sha256);

@@ -8,7 +8,6 @@ namespace hub {
 
 /// Ordered by path. Nothing when the section is absent; a null section is refused.
 Result<std::optional<CanonicalDocumentationBinding>> read_canonical_documentation_binding(
-    const Json* section, const CanonicalManifestFiles& files, const Json& signed_installation,
-    std::string_view profile);
+    const Json* section, const CanonicalManifestFiles& files, const InstallationContract& contract);
 
 }  // namespace hub

@@ -211,13 +211,10 @@ Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const
 
   ExtractedPackage extracted{.inventory = to_inventory(std::move(plan), digests, package_name)};
   if (signed_plan) extracted.as_signed = to_inventory(*std::move(signed_plan), digests, package_name);
-  if (authorization.recipe)
-    TRY(check_recipe1_installed_requirements(package_name, *authorization.recipe, logical_target,
-                                             extracted.signed_inventory()));
-  const auto* installation = authorization.installation ? &*authorization.installation : nullptr;
-  if (is_profile_v2_package(installation))
-    TRY(check_profile_v2_installed_requirements(package_name, installation, logical_target,
-                                                extracted.signed_inventory()));
+  const auto check_requirements = is_bundle_profile(authorization.contract.profile)
+                                      ? check_profile_v2_installed_requirements
+                                      : check_recipe1_installed_requirements;
+  TRY(check_requirements(package_name, authorization.contract, logical_target, extracted.signed_inventory()));
   return extracted;
 }
 

@@ -8,13 +8,9 @@
 #include <unordered_set>
 
 #include "base/path_rules.hpp"
-#include "catalog/signed_members.hpp"
-#include "simulators/logical_target.hpp"
 
 namespace hub {
 namespace {
-
-using Operation = InstallRecipe::Operation;
 
 const ArchiveSource* find_source(const SourceInventory& sources, std::string_view path) {
   const auto found = std::ranges::lower_bound(sources, path, {}, &ArchiveSource::path);
@@ -61,7 +57,7 @@ struct Expansion {
     return {};
   }
 
-  Result<void> copy_file(const Operation& operation) {
+  Result<void> copy_file(const RecipeOperation& operation) {
     const auto* source = find_source(sources, operation.source);
     TRY(check_placement(source, operation.source, operation.destination));
     if (!source) return fail("{} copy-file source is absent: {}.", profile, operation.source);
@@ -81,7 +77,7 @@ struct Expansion {
   }
 
   /// The operation's destination is relative to the package folder already.
-  Result<void> run(const Operation& operation) {
+  Result<void> run(const RecipeOperation& operation) {
     if (operation.operation == "copy-file") return copy_file(operation);
     if (sources_below(sources, operation.source).empty())
       return fail("{} copy-tree source has no files: {}.", profile, operation.source);
@@ -94,58 +90,48 @@ struct Expansion {
   }
 };
 
-auto operations_for(const InstallRecipe& recipe, std::string_view target) {
-  return recipe.operations | std::views::filter([target](const Operation& o) { return o.target == target; });
+auto operations_for(const InstallationContract& contract, std::string_view target) {
+  return contract.operations |
+         std::views::filter([target](const auto& operation) { return operation.target == target; });
 }
 
-/// The operation with its destination inside the package folder; nothing when it belongs to another mapping.
-Result<std::optional<Operation>> read_recipe2_operation(const Json& element, const PackageMapping& mapping) {
-  if (!has_text(element, "target", mapping.target)) return std::nullopt;
-  const auto* source_id = element.find<std::string>("sourceId");
-  if (source_id ? mapping.source_id != *source_id : mapping.source_id.has_value()) return std::nullopt;
-  const auto* destination = element.find<std::string>("destination");
-  if (!destination) return fail("install-recipe-2 operation destination is missing.");
-  const auto below = strip_root_folder_prefix(mapping.destination, *destination);
-  if (!below && *destination != mapping.destination) return std::nullopt;
-  const auto* source = element.find<std::string>("source");
-  if (!source) return fail("install-recipe-2 operation source is missing.");
-  const auto* kind = element.find<std::string>("operation");
-  if (!kind) return fail("install-recipe-2 operation kind is missing.");
-  Operation operation{*kind, *source, mapping.target, std::string(below.value_or("")), {}};
-  if (const auto* digest = element.find<std::string>("sourceSha256")) operation.source_sha256 = *digest;
-  return operation;
-}
-
-Result<void> run_recipe2(Expansion& expansion, const Json& installation, const PackageMapping& mapping) {
-  const auto* operations = installation.find<Json::Array>("operations");
-  if (!operations) return fail("Signed install-recipe-2 operations are missing.");
-  for (const auto& element : *operations) {
-    TRY(const auto operation, read_recipe2_operation(element, mapping));
-    if (operation) TRY(expansion.run(*operation));
+/// The operations whose destination lies in the mapping's package folder.
+Result<void> run_recipe2(Expansion& expansion, const InstallationContract& contract, const PackageMapping& mapping) {
+  for (const auto& operation : operations_for(contract, mapping.target)) {
+    const auto below = strip_root_folder_prefix(mapping.destination, operation.destination);
+    if (operation.source_id != mapping.source_id || (!below && operation.destination != mapping.destination)) continue;
+    auto inside = operation;
+    inside.destination = below.value_or("");
+    TRY(expansion.run(inside));
   }
   if (expansion.files.empty())
     return fail("install-recipe-2 has no operation for mapped package {} on {}.", mapping.destination, mapping.target);
   return {};
 }
 
-const ManagedFileInventoryEntry* find_installed(const ManagedFileInventory& inventory, const std::string& path) {
+Result<void> check_installed(const RequiredInstalledFile& required, const std::string& path,
+                             const ManagedFileInventory& inventory, std::string_view profile) {
   const auto found = std::ranges::lower_bound(inventory, path, {}, &ManagedFileInventoryEntry::path);
-  return found != inventory.end() && found->path == path ? std::to_address(found) : nullptr;
+  if (found == inventory.end() || found->path != path)
+    return fail("{} installed requirement is missing for {}: {}.", profile, required.target, required.path);
+  if (required.sha256 && *required.sha256 != found->sha256)
+    return fail("{} installed requirement SHA-256 mismatch for {}: {}.", profile, required.target, required.path);
+  return {};
 }
 
 }  // namespace
 
-Result<void> check_recipe1_required_sources(const InstallRecipe& recipe, std::string_view target,
+Result<void> check_recipe1_required_sources(const InstallationContract& contract, std::string_view target,
                                             const SourceInventory& sources) {
   constexpr auto absent = "install-recipe-1 required source is absent for {}: {}.";
   std::unordered_set<std::string_view> files, folders;
-  for (const auto& operation : operations_for(recipe, target))
+  for (const auto& operation : operations_for(contract, target))
     (operation.operation == "copy-file" ? files : folders).insert(operation.source);
 
   // Each required path stands for a copied file, or for what lies there in copied folders. One pass over the archive
   // finds all of them: a recipe may name many thousands of each.
   std::unordered_map<std::string_view, std::set<std::string_view>> candidates_of;
-  for (const auto& required : recipe.source_required_files) {
+  for (const auto& required : contract.source_required_files) {
     auto& candidates = candidates_of[required.path];
     if (files.contains(required.path)) candidates.insert(required.path);
   }
@@ -156,7 +142,7 @@ Result<void> check_recipe1_required_sources(const InstallRecipe& recipe, std::st
         if (folders.contains(path.substr(0, slash))) found->second.insert(path);
   }
 
-  for (const auto& required : recipe.source_required_files) {
+  for (const auto& required : contract.source_required_files) {
     const auto& candidates = candidates_of[required.path];
     if (candidates.empty()) return fail(absent, target, required.path);
     for (const auto candidate : candidates) {
@@ -169,23 +155,23 @@ Result<void> check_recipe1_required_sources(const InstallRecipe& recipe, std::st
   return {};
 }
 
-Result<ExtractionPlan> expand_recipe1(const InstallRecipe& recipe, std::string_view target,
+Result<ExtractionPlan> expand_recipe1(const InstallationContract& contract, std::string_view target,
                                       const SourceInventory& sources) {
   Expansion expansion{sources, "install-recipe-1", true};
-  for (auto operation : operations_for(recipe, target)) {
+  for (auto operation : operations_for(contract, target)) {
     // The root folder itself gives the empty destination, which only copy-tree accepts.
-    operation.destination = strip_root_folder_prefix(recipe.root_folder, operation.destination).value_or("");
+    operation.destination = strip_root_folder_prefix(contract.root_folder, operation.destination).value_or("");
     TRY(expansion.run(operation));
   }
   if (expansion.files.empty()) return fail("install-recipe-1 has no installable operation for {}.", target);
   return std::move(expansion).sorted();
 }
 
-Result<ExtractionPlan> expand_mapping(const Json& installation, const PackageMapping& mapping,
+Result<ExtractionPlan> expand_mapping(const InstallationContract& contract, const PackageMapping& mapping,
                                       const SourceInventory& sources) {
   Expansion expansion{sources, "install-recipe-2"};
-  if (has_text(installation, "profile", "install-recipe-2")) {
-    TRY(run_recipe2(expansion, installation, mapping));
+  if (contract.profile == "install-recipe-2") {
+    TRY(run_recipe2(expansion, contract, mapping));
   } else {
     if (sources_below(sources, mapping.source).empty())
       return fail("Mapped package source has no files: {}.", mapping.source);
@@ -199,37 +185,20 @@ Result<ExtractionPlan> expand_mapping(const Json& installation, const PackageMap
   return std::move(expansion).sorted();
 }
 
-Result<void> check_recipe1_installed_requirements(std::string_view package_name, const InstallRecipe& recipe,
+Result<void> check_recipe1_installed_requirements(std::string_view package_name, const InstallationContract& contract,
                                                   std::string_view target, const ManagedFileInventory& inventory) {
-  if (!is_logical_community_target(target))
-    return fail("install-recipe-1 installed requirements need a selected logical target.");
-  for (const auto& required : recipe.installed_required_files) {
-    if (required.target != target) continue;
-    const auto* file = find_installed(inventory, fmt::format("{}/{}", package_name, required.path));
-    if (!file) return fail("install-recipe-1 installed requirement is missing for {}: {}.", target, required.path);
-    if (file->sha256 != required.sha256)
-      return fail("install-recipe-1 installed requirement SHA-256 mismatch for {}: {}.", target, required.path);
-  }
+  for (const auto& required : contract.installed_required_files)
+    if (required.target == target)
+      TRY(check_installed(required, fmt::format("{}/{}", package_name, required.path), inventory, "install-recipe-1"));
   return {};
 }
 
-Result<void> check_profile_v2_installed_requirements(std::string_view package_name, const Json* installation,
-                                                     std::string_view target, const ManagedFileInventory& inventory) {
-  if (!installation) return fail("Profile v2 installation binding is missing.");
-  if (!is_logical_community_target(target)) return fail("Profile v2 installed requirements need a selected target.");
-  const auto* list = installation->find<Json::Array>("requiredFiles");
-  if (!list) return fail("Profile v2 requiredFiles binding is missing.");
-  for (const auto& required : *list) {
-    if (!has_text(required, "phase", "installed") || !has_text(required, "target", target)) continue;
-    const auto* path = required.find<std::string>("path");
-    if (!path) return fail("Profile v2 required path is missing.");
-    if (!strip_root_folder_prefix(package_name, *path)) continue;  // another package's
-    const auto* file = find_installed(inventory, *path);
-    if (!file) return fail("Profile v2 installed requirement is missing for {}: {}.", target, *path);
-    const auto* digest = required.find<std::string>("sha256");
-    if (digest && *digest != file->sha256)
-      return fail("Profile v2 installed requirement SHA-256 mismatch for {}: {}.", target, *path);
-  }
+Result<void> check_profile_v2_installed_requirements(std::string_view package_name,
+                                                     const InstallationContract& contract, std::string_view target,
+                                                     const ManagedFileInventory& inventory) {
+  for (const auto& required : contract.installed_required_files)
+    if (required.target == target && strip_root_folder_prefix(package_name, required.path))  // else another package's
+      TRY(check_installed(required, required.path, inventory, "Profile v2"));
   return {};
 }
 

@@ -27,22 +27,23 @@ struct ValidatedArchiveEntry {
 /// In archive order for tvpkg-1, else ordered by path.
 using ExtractionPlan = std::vector<ValidatedArchiveEntry>;
 
-Result<void> check_recipe1_required_sources(const InstallRecipe& recipe, std::string_view target,
+Result<void> check_recipe1_required_sources(const InstallationContract& contract, std::string_view target,
                                             const SourceInventory& sources);
-Result<ExtractionPlan> expand_recipe1(const InstallRecipe& recipe, std::string_view target,
+Result<ExtractionPlan> expand_recipe1(const InstallationContract& contract, std::string_view target,
                                       const SourceInventory& sources);
 
 /// tvpkg-2 and install-recipe-2: the one package folder that the mapping makes.
-Result<ExtractionPlan> expand_mapping(const Json& installation, const PackageMapping& mapping,
+Result<ExtractionPlan> expand_mapping(const InstallationContract& contract, const PackageMapping& mapping,
                                       const SourceInventory& sources);
 
 // After the files were written. Their paths begin with the package's name; `inventory` is ordered by path.
 
 using ManagedFileInventory = std::vector<ManagedFileInventoryEntry>;
 
-Result<void> check_recipe1_installed_requirements(std::string_view package_name, const InstallRecipe& recipe,
+Result<void> check_recipe1_installed_requirements(std::string_view package_name, const InstallationContract& contract,
                                                   std::string_view target, const ManagedFileInventory& inventory);
-Result<void> check_profile_v2_installed_requirements(std::string_view package_name, const Json* installation,
-                                                     std::string_view target, const ManagedFileInventory& inventory);
+Result<void> check_profile_v2_installed_requirements(std::string_view package_name,
+                                                     const InstallationContract& contract, std::string_view target,
+                                                     const ManagedFileInventory& inventory);
 
 }  // namespace hub

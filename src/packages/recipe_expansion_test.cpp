@@ -34,16 +34,16 @@ std::vector<std::string> described(const Result<ExtractionPlan>& plan) {
 
 TEST(RecipeExpansion, CopiesFilesAndFolders) {
   const Sources sources({"Assets/a.bin", "Assets/b/c.bin", "AssetsExtra/d.bin", "manifest.json"});
-  InstallRecipe recipe{.root_folder = "Package",
-                       .operations = {{"copy-tree", "Assets", target, "Package", {}},
-                                      {"copy-file", "manifest.json", target, "Package/manifest.json", {}},
-                                      {"copy-file", "manifest.json", target, "Package/Again.json", {}},
-                                      {"copy-tree", "AssetsExtra", "msfs-2020-community", "Package", {}}}};
+  InstallationContract recipe{.root_folder = "Package",
+                              .operations = {{"copy-tree", "Assets", target, "Package", {}},
+                                             {"copy-file", "manifest.json", target, "Package/manifest.json", {}},
+                                             {"copy-file", "manifest.json", target, "Package/Again.json", {}},
+                                             {"copy-tree", "AssetsExtra", "msfs-2020-community", "Package", {}}}};
   const auto expand = [&] { return described(expand_recipe1(recipe, target, sources.inventory)); };
   EXPECT_THAT(expand(), ElementsAre("Again.json 3", "a.bin 0", "b/c.bin 1", "manifest.json 3"));
 
   const auto good = recipe.operations;
-  const std::pair<InstallRecipe::Operation, std::string> refused[] = {
+  const std::pair<RecipeOperation, std::string> refused[] = {
       {{"copy-file", "Assets", target, "Package/x", {}}, "install-recipe-1 copy-file source is absent: Assets."},
       {{"copy-tree", "Asset", target, "Package/x", {}}, "install-recipe-1 copy-tree source has no files: Asset."},
       {{"copy-file", "manifest.json", target, "Other/x", {}}, "install-recipe-1 destination is unsafe: ."},
@@ -66,7 +66,7 @@ TEST(RecipeExpansion, AFewOperationsCannotFillTheDisk) {
   std::vector<std::string> paths;
   for (int i = 0; i < 1001; ++i) paths.push_back(fmt::format("Assets/{}.bin", i));
   const Sources sources(paths);
-  InstallRecipe recipe{.root_folder = "Package"};
+  InstallationContract recipe{.root_folder = "Package"};
   for (int i = 0; i < 20000; ++i)
     recipe.operations.push_back({"copy-tree", "Assets", target, fmt::format("Package/{}", i), {}});
   EXPECT_THAT(described(expand_recipe1(recipe, target, sources.inventory)),
@@ -75,12 +75,12 @@ TEST(RecipeExpansion, AFewOperationsCannotFillTheDisk) {
 
 TEST(RecipeExpansion, RequiredSourcesAreThoseThatTheOperationsCopy) {
   const Sources sources({"one/a/b.txt", "two/a/b.txt", "three/a/b.txt", "c.txt"});
-  const InstallRecipe recipe{.operations = {{"copy-tree", "two", target, "Package", {}},
-                                            {"copy-tree", "one", target, "Package", {}},
-                                            {"copy-tree", "one/a", target, "Package/a", {}},
-                                            {"copy-file", "c.txt", target, "Package/c.txt", {}},
-                                            {"copy-file", "d.txt", target, "Package/d.txt", {}},
-                                            {"copy-tree", "three", "msfs-2020-community", "Package", {}}}};
+  const InstallationContract recipe{.operations = {{"copy-tree", "two", target, "Package", {}},
+                                                   {"copy-tree", "one", target, "Package", {}},
+                                                   {"copy-tree", "one/a", target, "Package/a", {}},
+                                                   {"copy-file", "c.txt", target, "Package/c.txt", {}},
+                                                   {"copy-file", "d.txt", target, "Package/d.txt", {}},
+                                                   {"copy-tree", "three", "msfs-2020-community", "Package", {}}}};
   const auto check = [&](std::string path, std::optional<std::string> sha256 = {}) {
     auto one = recipe;
     one.source_required_files = {{std::move(path), std::move(sha256)}};
@@ -99,25 +99,21 @@ TEST(RecipeExpansion, RequiredSourcesAreThoseThatTheOperationsCopy) {
 
 TEST(RecipeExpansion, AMappingTakesItsOwnOperations) {
   const Sources sources({"one/layout.json", "one/manifest.json", "one/modules/a.wasm", "two/manifest.json"});
-  const auto expand = [&](std::string_view profile, std::string_view operations) {
-    const auto text = fmt::format(R"({{"profile": "{}", "operations": {}}})", profile, operations);
-    return described(expand_mapping(parse_json(text).value(), {{}, "one", target, "Package"}, sources.inventory));
+  const auto expand = [&](std::string profile, std::vector<RecipeOperation> operations) {
+    return described(expand_mapping({.profile = std::move(profile), .operations = std::move(operations)},
+                                    {{}, "one", target, "Package"}, sources.inventory));
   };
-  EXPECT_THAT(expand("tvpkg-2", "[]"), ElementsAre("layout.json 0", "manifest.json 1", "modules/a.wasm 2"));
-  EXPECT_THAT(expand("install-recipe-2", R"([
-        {"operation": "copy-tree", "source": "one", "target": "msfs-2024-community", "destination": "Package"},
-        {"operation": "copy-tree", "source": "two", "target": "msfs-2020-community", "destination": "Package"},
-        {"operation": "copy-tree", "source": "two", "target": "msfs-2024-community", "destination": "Other"},
-        {"operation": "copy-tree", "source": "two", "target": "msfs-2024-community", "destination": "Package",
-         "sourceId": "another"}])"),
+  EXPECT_THAT(expand("tvpkg-2", {}), ElementsAre("layout.json 0", "manifest.json 1", "modules/a.wasm 2"));
+  EXPECT_THAT(expand("install-recipe-2", {{"copy-tree", "one", target, "Package", {}},
+                                          {"copy-tree", "two", "msfs-2020-community", "Package", {}},
+                                          {"copy-tree", "two", target, "Other", {}},
+                                          {"copy-tree", "two", target, "Package", {}, "another source"}}),
               ElementsAre("layout.json 0", "manifest.json 1", "modules/a.wasm 2"));
-  EXPECT_THAT(expand("install-recipe-2", "[]"),
+  EXPECT_THAT(expand("install-recipe-2", {}),
               ElementsAre("install-recipe-2 has no operation for mapped package Package on msfs-2024-community."));
-  EXPECT_THAT(expand("install-recipe-2", R"([{"operation": "copy-file", "source": "one/modules/a.wasm",
-                       "target": "msfs-2024-community", "destination": "Package/a.wasm"}])"),
+  EXPECT_THAT(expand("install-recipe-2", {{"copy-file", "one/modules/a.wasm", target, "Package/a.wasm", {}}}),
               ElementsAre("Creator simulator WASM requires an approved source and destination path."));
-  EXPECT_THAT(expand("install-recipe-2", R"([{"operation": "copy-file", "source": "one/manifest.json",
-                       "target": "msfs-2024-community", "destination": "Package/manifest.json"}])"),
+  EXPECT_THAT(expand("install-recipe-2", {{"copy-file", "one/manifest.json", target, "Package/manifest.json", {}}}),
               ElementsAre("Mapped MSFS package Package requires manifest.json and layout.json."));
 }
 
@@ -125,15 +121,13 @@ TEST(RecipeExpansion, RequiredFilesMustBeThereAsSigned) {
   using Both = std::pair<std::string, std::string>;
   const auto digest = sha256_lower_hex("{}");
   const ManagedFileInventory inventory = {{"Package/manifest.json", digest, 2}};
-  const auto check = [&](std::string_view path, std::string_view sha256) {
-    const auto text = fmt::format(R"({{"requiredFiles": [{{"phase": "installed", "target": "{}", "path": "{}",
-                                       "sha256": "{}"}}]}})",
-                                  target, path, sha256);
-    const auto installation = parse_json(text).value();
-    const auto mapped = check_profile_v2_installed_requirements("Package", &installation, target, inventory);
-    const InstallRecipe recipe{
-        .installed_required_files = {{std::string(path.substr(path.find('/') + 1)), target, std::string(sha256)}}};
-    const auto copied = check_recipe1_installed_requirements("Package", recipe, target, inventory);
+  const auto check = [&](std::string path, std::string sha256) {
+    const auto requiring = [&](std::string listed) {
+      return InstallationContract{.installed_required_files = {{std::move(listed), target, sha256}}};
+    };
+    const auto mapped = check_profile_v2_installed_requirements("Package", requiring(path), target, inventory);
+    const auto copied =
+        check_recipe1_installed_requirements("Package", requiring(path.substr(path.find('/') + 1)), target, inventory);
     return Both(mapped ? "" : mapped.error().message, copied ? "" : copied.error().message);
   };
   EXPECT_EQ(check("Package/manifest.json", digest), Both("", ""));

@@ -71,12 +71,7 @@ Result<PrivateCandidatePackage> open_verified_candidate(const fs::path& file, co
                                                                   .manifest_sha256 = ticket.manifest_sha256,
                                                                   .simulator_id = phase.target.simulator_id,
                                                                   .logical_target = phase.target.logical_target}));
-  std::vector<std::string> names{contract.root_folder};
-  if (is_bundle_profile(ticket.profile)) {
-    TRY(const auto mappings, parse_package_mappings(*contract.authorization.installation));
-    for (const auto& mapping : mappings)
-      if (mapping.target == phase.target.logical_target) names.push_back(mapping.destination);
-  }
+  auto names = package_names_for(contract.authorization.contract, phase.target.logical_target);
   return PrivateCandidatePackage{std::move(contract), sorted_package_names(std::move(names))};
 }
 

@@ -30,15 +30,15 @@ inline SignedInstallAuthorization authorize_anything(std::string_view manifest) 
   const auto root = parse_json(manifest, Repeats::last_wins);
   const auto* installation = root ? root->find("installation") : nullptr;
   if (!installation) return authorization;
-  authorization.installation = *installation;
-  if (const auto* profile = installation->find("profile"); profile && *profile == Json("install-recipe-1"))
-    authorization.recipe =
-        InstallRecipe{.root_folder = any_identity.package_name,
-                      .operations = {{"copy-tree", "common", std::string(any_target), any_identity.package_name, {}}}};
-  const auto* required = installation->find("requiredFiles");
-  if (required && required->if_array())
-    for (const auto& path : *required->if_array())
-      if (path.if_text()) authorization.required_files.push_back(*path.if_text());
+  const std::string target(any_target), &package = any_identity.package_name;
+  // The manifest of a recipe only refers to it, so there it is always this one.
+  authorization.contract =
+      read_installation_contract(*installation)
+          .value_or(InstallationContract{.as_signed = *installation,
+                                         .profile = installation->text("profile").value_or(""),
+                                         .root_folder = package,
+                                         .operations = {{"copy-tree", "common", target, package, {}}},
+                                         .mappings = {{{}, ".", target, package}}});
   return authorization;
 }
 

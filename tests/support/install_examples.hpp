@@ -84,7 +84,7 @@ struct CachedExample {
                .package_name = package.identity.package_name,
                .checksum = "sha256-" + sha256,
                .download_url = fmt::format("reviewer-candidate://{0}/{0}", id),
-               .format_version = *authorization.installation->find<std::string>("profile"),
+               .format_version = authorization.contract.profile,
                .target_simulator_id = "msfs-2024"};
   }
 

@@ -110,13 +110,8 @@ struct TestPackage {
   }
 
   SignedInstallAuthorization authorization() const {
-    SignedInstallAuthorization signed_here;
-    signed_here.canonical_manifest_sha256 = sha256_lower_hex(manifest());
-    signed_here.installation = parse_json(installation).value();
-    const auto contract = read_installation_contract(*signed_here.installation).value();
-    signed_here.required_files = contract.required_files;
-    signed_here.recipe = contract.recipe;
-    return signed_here;
+    return {.canonical_manifest_sha256 = sha256_lower_hex(manifest()),
+            .contract = read_installation_contract(parse_json(installation).value()).value()};
   }
 };
 
