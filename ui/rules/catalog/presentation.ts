@@ -1,5 +1,5 @@
 // The long description of an add-on, which lies on the maker's site and is not signed. It is fetched only under verified
-// identities, must answer exactly what was asked, and any doubt leaves the catalogue's own description in place.
+// identities, must answer exactly what was asked, and any doubt leaves the catalogue's summary in place.
 
 import * as v from 'valibot'
 import { resolveLocale } from '../../i18n/language'
