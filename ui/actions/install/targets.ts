@@ -2,7 +2,7 @@ import type { SelectedTarget } from '../../bridge/records'
 import { saveSelectedTarget, saveSimulatorSelection } from '../../rules/install/stored-targets'
 import { hub } from '../../state/hub-state'
 
-/** The folder that the catalogue's states and the scan refer to. */
+/** The folder that the scan, a reviewer's test and the support report refer to. */
 export const selectTarget = (target: SelectedTarget): void => {
   saveSelectedTarget(target)
   hub.setState({ selectedTarget: target })

@@ -23,7 +23,7 @@ export const openCatalog = (addonId?: string): void => {
   navigateTo('catalog')
 }
 
-/** The catalogue shows what is installed in the selected folder, so the installation's folder becomes that one. */
+/** Of several installations, the sheet shows the selected folder's first, so this one's folder becomes the selected one. */
 export const openDetails = (addonId: string, installation?: NativeRegistryEntry): void => {
   if (installation && isPrivateCandidateRecord(installation)) {
     managePrivateInstallation(installation)
