@@ -212,9 +212,9 @@ TEST_F(Engine, ARefusedInstallChangesNothing) {
       {bundle_2,
        [](auto& e) {
          e.authorization.contract.conflicts = {{"rival", "Warning", "warning", ""},
-                                      {"linked", "Link", "error", ""},
-                                      {"RIVAL", "Other case", "error", ""},
-                                      {"rival", "Rival", "error", "Why."}};
+                                               {"linked", "Link", "error", ""},
+                                               {"RIVAL", "Other case", "error", ""},
+                                               {"rival", "Rival", "error", "Why."}};
        },
        "Blocking signed conflict detected: Rival (rival). Why."},
       {bundle_2, [](auto& e) { e.request.format_version.reset(); },
