@@ -144,9 +144,12 @@ Result<CachedPackageArchive> fetch_public_archive(const PackageFetch& fetch, con
   TRY(const auto cached, verify_cached_archive(archive, sha256, reporter));
   TRY(const auto size, cached ? Result<std::uint64_t>(*cached) : fill_cache_entry(fetch, sha256, archive, reporter));
   refresh_retention(archive);
-  ignore(prune_package_cache(cache), "the archive is there all the same");  // its slot protects it
-  if (cached) report_step(reporter, "cache", 58, "Archive deja en cache", size, true);
-  else report_step(reporter, "cache", 64, "Archive mise en cache", size);
+  if (cached) {
+    report_step(reporter, "cache", 58, "Archive deja en cache", size, true);
+  } else {
+    ignore(prune_package_cache(cache), "the archive is there all the same");  // its slot protects it
+    report_step(reporter, "cache", 64, "Archive mise en cache", size);
+  }
   return CachedPackageArchive{sha256, archive, std::move(admission), size, cached.has_value()};
 }
 

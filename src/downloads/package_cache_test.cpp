@@ -59,7 +59,9 @@ class PackageCache : public testing::Test {
 };
 
 TEST_F(PackageCache, AHitNeedsNoSourceAndRestartsTheRetention) {
+  const auto expired = put("other", 'a', ".zip", 1, 200h);
   EXPECT_EQ(outcome(fetch), "miss");
+  EXPECT_FALSE(is_present(cache / expired));
   EXPECT_THAT(
       read_file(stem.string() + ".json", 1000).value(),
       HasSubstr(fmt::format("+00:00\",\n  \"downloadUrl\": \"{}\",\n  \"packageName\": \"example\",\n  \"sha256\": "
@@ -67,10 +69,8 @@ TEST_F(PackageCache, AHitNeedsNoSourceAndRestartsTheRetention) {
                             fetch.source, sha256)));
   fs::remove(fetch.source);
   ASSERT_TRUE(set_modified(archive, current - 200h));
-  const auto expired = put("other", 'a', ".zip", 1, 200h);
   EXPECT_EQ(outcome(fetch), "hit");
   EXPECT_GE(inspect(archive)->modified, current);
-  EXPECT_FALSE(is_present(cache / expired));
 }
 
 TEST_F(PackageCache, ADamagedArchiveIsFetchedAgain) {
