@@ -22,7 +22,7 @@ BOOST_DESCRIBE_STRUCT(InstallerCacheStatus, (),
 /// The sums of both caches.
 Result<InstallerCacheStatus> get_hub_installer_cache_status();
 
-/// Removes the files that are not in use, and the folders that this empties.
+/// Empties the cache, or removes its partial files only. A file in use stays.
 Result<void> inspect_and_prune_installer_cache(const fs::path& cache, bool partial_only);
 
 }  // namespace hub

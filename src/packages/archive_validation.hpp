@@ -13,6 +13,7 @@ struct OpenedPackage {
   std::optional<SourceInventory> sources;  // set when the first package of a recipe archive is planned
 };
 
+/// Answers the files to write for one package of the archive, all of which is validated first.
 Result<ExtractionPlan> validate_signed_package_archive(OpenedPackage& package, std::string_view package_name,
                                                        const SignedInstallAuthorization& authorization,
                                                        std::string_view logical_target);

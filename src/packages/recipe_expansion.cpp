@@ -40,6 +40,7 @@ struct Expansion {
     return check_simulator_wasm_placement(from, to);
   }
 
+  /// For every profile. Also adds the file to the plan.
   Result<void> check_recipe1_destination(const ArchiveSource& source, std::string destination) {
     const auto normal = normalize_managed_relative_path(destination);
     if (!normal) return fail("install-recipe-1 destination is unsafe: {}.", destination);

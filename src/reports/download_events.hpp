@@ -22,7 +22,8 @@ struct DownloadStartRecorder {
   bool recorded = false;
 };
 
-/// Nothing without an account, and for an install that does not come from the catalogue.
+/// Makes the recorder of one download. Nothing without an account, and for an install that does not come from the
+/// catalogue.
 Result<std::optional<DownloadStartRecorder>> derive_download_identity(const std::optional<HubAccountMetadata>& account,
                                                                       std::string_view operation_id,
                                                                       std::string_view addon_id,
