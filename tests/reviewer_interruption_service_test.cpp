@@ -89,6 +89,8 @@ class InterruptedReview {
       EXPECT_THAT(everything_in(review_.community.parent_path()), holds_rewritten_notes) << "in place or in quarantine";
     }
     EXPECT_FALSE(review_.state() || is_present(review_.recovery_files()));
+    for (const auto& entry : list_folder(reviewer_state_folder().value()).value_or(std::vector<FolderEntry>()))
+      EXPECT_FALSE(entry.name.ends_with(".tmp") && entry.name != review_.id + ".json.tmp") << "never replaced";
 
     auto ordinary = single_candidate();
     ordinary.identity.addon_id = review_.ticket.addon.id;

@@ -112,8 +112,7 @@ Result<void> write_durable_json_file(const fs::path& file, std::string_view byte
                            .create = fmt::format("Unable to create {} update: ", label),
                            .write = fmt::format("Unable to write {} update: ", label),
                            .flush = fmt::format("Unable to flush {} update: ", label),
-                           .publish = fmt::format("Unable to publish {}: ", label)},
-                          fmt::format(".{}.{}.tmp", file.filename().string(), random_uuid_digits()));
+                           .publish = fmt::format("Unable to publish {}: ", label)});
 }
 
 }  // namespace hub

@@ -38,7 +38,7 @@ Result<void> write_reviewer_state(const ReviewerCandidateTestState& state);
 Result<void> record_reviewer_checkpoint(ReviewerCandidateTestState& state, std::string_view checkpoint);
 Result<void> clear_reviewer_state(std::string_view candidate_id);
 
-/// The label names the file in the messages.
+/// For the only writer of this file. The label names it in the messages.
 Result<void> write_durable_json_file(const fs::path& file, std::string_view bytes, std::string_view label);
 
 }  // namespace hub
