@@ -79,6 +79,7 @@ Result<void> prune_package_cache(const fs::path& cache, const PruningRules& rule
   std::uint64_t total = 0;
   for (const auto& entry : entries) total += entry.counted_bytes;
   for (const auto& entry : entries) {
+    if (!should_remove(entry.path, entry.modified, total, rules)) continue;  // most stay: don't take their slots
     TRY(const bool removed, prune_entry(entry.path, total, rules));
     if (removed) total -= entry.counted_bytes;
   }
