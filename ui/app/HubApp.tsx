@@ -1,3 +1,4 @@
+import './frame.css'
 import { type ComponentType, useEffect } from 'react'
 import { useResolvedLanguage } from '../i18n/language'
 import { useHub, type View } from '../state/hub-state'

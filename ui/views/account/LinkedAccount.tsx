@@ -120,7 +120,7 @@ export const LinkedAccount = ({ titleId, plan }: { titleId: string; plan: ReactN
           )}
         </div>
       </div>
-      <footer>
+      <footer className="panel-head">
         <dl className="facts">
           <Fact label="Dernière synchronisation">{lastSync ?? translate('Pas encore effectuée')}</Fact>
         </dl>

@@ -1,3 +1,4 @@
+import './drawer.css'
 import { translate } from '../../i18n/translate'
 import { filterOperations, operationsSummary } from '../../rules/install/operation-card'
 import { isInstallKind, type OperationRecord } from '../../rules/install/operation-record'

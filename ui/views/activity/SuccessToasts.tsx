@@ -1,3 +1,4 @@
+import './toasts.css'
 import { CircleCheck, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'

@@ -1,3 +1,4 @@
+import './artwork.css'
 import { Mountain, Paintbrush, Plane, Wrench } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { CatalogAddon } from '../../rules/catalog/addon'

@@ -140,7 +140,7 @@ export const AddonDetail = memo(({ addon: current, installed }: Installed) => {
   const plan = useHub((state) => sheetPlan(state, addon, installed?.entry))
   const [isDescribed, markDescribed] = useReducer(() => true, false)
   return (
-    <article className="detail panel" aria-labelledby={addonTitleId}>
+    <article className="detail scrolls panel" aria-labelledby={addonTitleId}>
       <button type="button" className="text-button back" onClick={focusSearch}>
         {translate('← Retour aux résultats')}
       </button>

@@ -77,7 +77,7 @@ const AddonList = memo(({ shown, selectedId, installed, list }: AddonListProps) 
   const queued = useHub((state) => state.installSelection)
   const running = useHub((state) => state.work.has('run'))
   return (
-    <ul className="addon-list" ref={list}>
+    <ul className="addon-list scrolls" ref={list}>
       {useCardsInTurn(shown).map((addon, place) => (
         // keyed by position: updating texts is much quicker than creating elements
         <AddonCard
@@ -129,7 +129,7 @@ const Workspace = () => {
   const role = useHub(canViewPrivateChannel) ? 'tabpanel' : undefined
   return (
     <section className="catalog" id="channel-panel-public" role={role} aria-label={translate('Catalogue')}>
-      <div className="catalog-list">
+      <div className="catalog-list scrolls">
         <div className="catalog-tools">
           <CatalogTools found={found.length} filters={filters} />
           <Pager pages={pages} />
@@ -144,7 +144,7 @@ const Workspace = () => {
           {selected && <PendingInstallPanel addon={selected} />}
         </div>
         {!isSheetShown && (
-          <div className="detail panel empty">
+          <div className="detail scrolls panel empty">
             <p>{translate('Sélectionnez un add-on pour voir sa fiche et son installation.')}</p>
           </div>
         )}

@@ -76,7 +76,7 @@ const Hero = () => {
       <div className="hero-view" />
       <div className="hero-text">
         <p className="eyebrow">{translate('Votre bibliothèque MSFS')}</p>
-        <h2>{title}</h2>
+        <h2 className="headline">{title}</h2>
         <p>{text}</p>
         <div className="buttons">
           {heroOffers(updates, hasTarget, canChoose).map(({ label, ...button }, position) => (

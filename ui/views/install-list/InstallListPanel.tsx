@@ -112,14 +112,14 @@ const ConnectedList = () => {
           )}
         </p>
       )}
-      <div className="queue-head">
+      <div className="panel-head queue-head">
         <h3>{translate('Demandes de votre liste')}</h3>
         <Button className="text-button flush" disabled={isBusy} onClick={runInstallListPass}>
           {translate('Actualiser la liste')}
         </Button>
       </div>
       {list && <Requests list={list} />}
-      <div className="setting-row">
+      <div className="panel-head setting-row">
         <p className="note">{translate('Pour ajouter, retirer ou relancer une demande.')}</p>
         <Button className="text-button flush" onClick={openInstallListOnSite}>
           {translate('Ouvrir ma liste sur Talvena')}

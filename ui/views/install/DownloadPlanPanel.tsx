@@ -1,4 +1,4 @@
-import './install.css'
+import './download-plan.css'
 import { ExternalLink } from 'lucide-react'
 import { type FormEvent, useId, useState } from 'react'
 import { discoverKorva, setConcurrencyPreference } from '../../actions/install/download-plan'

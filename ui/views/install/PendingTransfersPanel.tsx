@@ -1,3 +1,4 @@
+import './resume.css'
 import { CirclePause, Play } from 'lucide-react'
 import { forgetTransfer } from '../../actions/install/pending-transfers'
 import { resumePendingTransfer } from '../../actions/install/resume'

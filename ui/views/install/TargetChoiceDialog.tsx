@@ -1,4 +1,4 @@
-import './install.css'
+import './target-choice.css'
 import { useState } from 'react'
 import { resolveTargetChoice, runTargetDetection } from '../../actions/install/target-choice'
 import { translate } from '../../i18n/translate'

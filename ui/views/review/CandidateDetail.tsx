@@ -1,3 +1,4 @@
+import '../catalog/dock.css'
 import { Check, ChevronDown, Download, ShieldCheck, Trash2, Wrench } from 'lucide-react'
 import { useState } from 'react'
 import { managePrivateInstallation } from '../../actions/review/private-installation'
@@ -190,7 +191,7 @@ export const CandidateDetail = ({ candidate, state }: CandidateProps) => {
       tabIndex={-1}
       aria-label={translate('Fiche de ') + addon.title}
     >
-      <div className="detail panel">
+      <div className="detail scrolls panel">
         <CandidateImage candidateId={candidateId} screenshot={screenshot} variant="detail-visual" />
         <div className="detail-side">
           <header className="detail-head">

@@ -1,3 +1,4 @@
+import './review.css'
 import { lazy, Suspense, useState } from 'react'
 import { clearCandidateFocus } from '../../actions/review/channel'
 import { translate } from '../../i18n/translate'

@@ -1,4 +1,3 @@
-import './review.css'
 import { RefreshCw } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { clearCandidateFocus, refreshReviewerChannel, selectCandidate } from '../../actions/review/channel'
@@ -122,7 +121,7 @@ const PrivateCatalog = () => {
       id="channel-panel-private"
       aria-labelledby="channel-tab-private"
     >
-      <div className="catalog-list">
+      <div className="catalog-list scrolls">
         <CandidateTools filters={filters} onChange={setFilters} found={found.length} />
         {found.length === 0 && (
           <div className="no-result">
@@ -136,7 +135,7 @@ const PrivateCatalog = () => {
             )}
           </div>
         )}
-        <ul className="addon-list">
+        <ul className="addon-list scrolls">
           {found.map((candidate) => (
             <CandidateCard
               key={candidate.candidateId}
@@ -151,7 +150,7 @@ const PrivateCatalog = () => {
         <CandidateDetail key={selected.candidateId} candidate={selected} state={candidateStateOf(state, selected)} />
       ) : (
         <div className="sheet">
-          <div className="detail panel empty">
+          <div className="detail scrolls panel empty">
             <p>{translate('Sélectionnez une version de test pour voir sa fiche.')}</p>
           </div>
         </div>

@@ -23,7 +23,7 @@ export const InstallationSettings = () => {
         translate('Ce choix s’applique aussi à votre liste Talvena sur ce PC.')
       }
     >
-      <div className="setting-row">
+      <div className="panel-head setting-row">
         <strong>{simulators.join(translate(' et ')) || translate('Aucun simulateur sélectionné')}</strong>
         <Button
           className="button"

@@ -39,7 +39,7 @@ const Screen = ({ step }: { step: SetupStep }) => {
   useEffect(() => heading.current?.focus({ preventScroll: true }), [])
   return (
     <>
-      <h2 ref={heading} tabIndex={-1}>
+      <h2 ref={heading} className="headline" tabIndex={-1}>
         {translate(title)}
       </h2>
       <p>{translate(lead)}</p>
