@@ -23,7 +23,7 @@ afterEach(async () => {
 const copyByHand = (name) => {
   const folder = join(communityOf(profile), name)
   mkdirSync(folder)
-  writeFileSync(join(folder, 'manifest.json'), JSON.stringify({ title: name }))
+  writeFileSync(join(folder, 'manifest.json'), JSON.stringify({ title: name, package_version: '0.9.0' }))
   writeFileSync(join(folder, 'layout.json'), JSON.stringify({ content: [] }))
   writeFileSync(join(folder, 'notes.txt'), 'mine')
 }
@@ -55,14 +55,14 @@ test('an installed add-on is in the library with its manual, also while its bund
   assert.equal(await hub.script(() => document.querySelector('.strip')), null)
 })
 
-test('a folder copied in by hand is adopted, and a conflict is set aside with all its files', async () => {
+test('a folder copied in by hand, even an older version, is adopted, and a conflict is set aside with all its files', async () => {
   copyByHand('aeroport-de-port-ambre')
   copyByHand('port-ambre-classique')
   await goTo(hub, 'Add-ons installés')
   await hub.choose('Détecter les add-ons')
   await hub.choose('Ajouter au Hub')
   await hub.see('Dans le Hub', '.scan')
-  await hub.see('Aéroport de Port-Ambre', '.installs')
+  await hub.see('0.9.0', '.installs')
   assert.equal(readFileSync(join(communityOf(profile), 'aeroport-de-port-ambre/notes.txt'), 'utf8'), 'mine')
 
   await hub.choose('Mettre de côté')
@@ -74,4 +74,6 @@ test('a folder copied in by hand is adopted, and a conflict is set aside with al
 
   await hub.choose('Analyser aussi Community2024')
   await hub.see('MSFS 2024 · Community2024', '.scan')
+  await hub.choose('Analyser aussi MSFS 2020 · Community')
+  await hub.see('Dossier analysé : MSFS 2020', '.scan')
 })

@@ -317,15 +317,22 @@ export const adoptExistingAddon = async (
   if (!isUsable(target)) {
     throw runtimeRequired(translate("L'adoption d'un add-on existant exige le registre natif du Hub desktop."))
   }
+  // Only the published version is signed. A folder that holds another one is recorded without a publication.
+  const publication =
+    version === addon.version
+      ? {
+          checksum: addon.checksum,
+          catalogTrustId: addon.package.catalogTrustId,
+          downloadUrl: absoluteUrl(addon.package.downloadUrl),
+        }
+      : { checksum: 'unknown' }
   const entry = await request<NativeRegistryEntry>('adopt_existing_addon', {
+    ...publication,
     addonId: addon.id,
     name: addon.name,
     version,
     author: addon.author,
     packageName,
-    checksum: addon.checksum,
-    catalogTrustId: addon.package.catalogTrustId,
-    downloadUrl: absoluteUrl(addon.package.downloadUrl),
     packageProfile: addon.package.formatVersion,
     targetSimulatorId: target.simulatorId,
     targetToken: target.targetToken,

@@ -13,6 +13,10 @@ export const frenchWording: ReadonlyMap<string, string> = new Map(
     '{0} est prévu pour {1}. Votre sélection actuelle : {2}.':
       'L’add-on « {0} » est prévu pour {1}. Votre sélection actuelle : {2}.',
 
+    // plain words
+    'Addon adopté : {0} fichier(s) doivent être normalisés par le Hub.':
+      'Le Hub ne connaît pas encore les fichiers de cette copie. « Réparer » installe ceux de Talvena et garde vos ajouts.',
+
     // accents
     'Aucun dossier {0} detecte par le registre ou le dernier scan Community.':
       'Aucun dossier {0} détecté par le registre ou le dernier scan Community.',

@@ -253,7 +253,7 @@ export default {
   'Scan disque : {0} fichier(s) requis absent(s) dans Community.':
     'Disk scan: {0} required file(s) missing from Community.',
   'Addon adopté : {0} fichier(s) doivent être normalisés par le Hub.':
-    'Adopted add-on: {0} file(s) must be normalised by the Hub.',
+    'The Hub doesn’t know this copy’s files yet. “Repair” installs Talvena’s and keeps what you added.',
   '{0} fichier(s) attendu(s) manquent dans le registre local.':
     '{0} expected file(s) are missing from the local registry.',
   'MSFS 2020 · Community': 'MSFS 2020 · Community',

@@ -95,7 +95,7 @@ test.each<[string, Partial<NativeRegistryEntry> | undefined, DiskCheck | undefin
     'a folder taken over',
     { managedFiles: ['pkg/talvena-install.json'] },
     undefined,
-    'repair warning: Addon adopté : 2 fichier(s) doivent être normalisés par le Hub.',
+    'repair warning: Le Hub ne connaît pas encore les fichiers de cette copie. « Réparer » installe ceux de Talvena et garde vos ajouts.',
   ],
   [
     'a file too few',
