@@ -40,8 +40,8 @@ export type CommunityScan = {
   result: CommunityScanReport
   target: SelectedTarget
   ownerTargetToken: string
-  /** The other Community folder of the same MSFS 2024. */
-  otherTarget?: SelectedTarget
+  /** The other Community folders that can be scanned. */
+  otherTargets: SelectedTarget[]
 }
 
 export type SavedAddons = {

@@ -9,6 +9,7 @@ import {
 import type { SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { errorText } from '../../lib/text-rules'
+import { friendlyOperationError } from '../../rules/install/friendly-errors'
 import { isPrivateCandidateRecord } from '../../rules/install/installations'
 import { type ScanRow, scannedTargets } from '../../rules/library/scan-report'
 import { during, mayStart } from '../../state/busy'
@@ -49,8 +50,7 @@ export const scanCommunity = async (target = currentScan()?.target ?? hub.getSta
   await during(['files', 'scan'], async () => {
     try {
       const result = await scanFolder(target)
-      const mayHaveSibling = result.canScan && target.simulatorId === 'msfs-2024'
-      const detected = mayHaveSibling ? await detectCommunityTargets().catch(() => []) : []
+      const detected = await detectCommunityTargets().catch(() => [])
       hub.setState({
         communityScan: { result, ownerTargetToken: owner.targetToken, ...scannedTargets(target, detected) },
       })
@@ -137,9 +137,10 @@ export const adoptExistingFolder = async ({ addonId, folderName, version }: Scan
     } catch (failure) {
       operation.finish('error', translate('Prise en charge interrompue'), errorText(failure))
       showNotice(
-        translate(
-          'Le Hub n’a pas pu prendre en charge cette installation. Relancez la détection du dossier MSFS, puis réessayez.',
-        ),
+        friendlyOperationError(errorText(failure)) ??
+          translate(
+            'Le Hub n’a pas pu prendre en charge cette installation. Relancez la détection du dossier MSFS, puis réessayez.',
+          ),
       )
     }
   })
@@ -169,7 +170,10 @@ const quarantine = async (row: ScanRow, scan: CommunityScan): Promise<void> => {
     navigateTo('library')
   } catch (failure) {
     operation.finish('error', translate('Resolution interrompue'), errorText(failure))
-    showNotice(translate("Le dossier conflictuel n'a pas pu etre mis en quarantaine."))
+    showNotice(
+      friendlyOperationError(errorText(failure)) ??
+        translate("Le dossier conflictuel n'a pas pu etre mis en quarantaine."),
+    )
   } finally {
     hub.setState({ busyScanRow: '' })
   }

@@ -7,13 +7,12 @@ import type {
   SelectedTarget,
 } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
-import { groupBy } from '../../lib/group-by'
+import { groupBy, uniqueBy } from '../../lib/group-by'
 import type { CatalogAddon } from '../catalog/addon'
 import type { Conflict } from '../catalog/install-contract'
-import { buildDestinationOptions, membersOf, mergeSimulatorDestinations, offersTarget } from '../install/destinations'
 import { diskCheckOf, type IntegrityState, integrityState, matchScannedFolder } from '../install/install-state'
 import { isPrivateCandidateRecord } from '../install/installations'
-import { matchesTarget } from '../install/targets'
+import { matchesTarget, targetOfFolder } from '../install/targets'
 
 export type ScanRow = {
   folderName: string
@@ -21,6 +20,7 @@ export type ScanRow = {
   detail: string
   status: 'managed' | 'catalog-match' | 'conflict' | 'unmanaged'
   severity: IntegrityState['severity']
+  updateAvailable?: boolean
   addonId?: string
   version?: string
 }
@@ -53,7 +53,9 @@ const judge = (folder: CommunityScanEntry, { entry, addon, conflict }: Known): O
   if (entry && addon) {
     const { status, severity, message } = integrityState(addon, entry, diskCheckOf(folder))
     const detail = status === 'healthy' ? translate('Géré par Talvena Hub, version {0}.', entry.version) : message
-    return { status: 'managed', label: addon.name, detail, severity, addonId: addon.id, version: entry.version }
+    const updateAvailable = status === 'update'
+    const { name: label, id: addonId } = addon
+    return { status: 'managed', label, detail, severity, updateAvailable, addonId, version: entry.version }
   }
   if (addon) {
     const detail = translate('Addon connu du catalogue, mais non géré par ce registre local.')
@@ -113,16 +115,14 @@ export const conflictFoldersByAddon = ({ rows }: CommunityScanView): Map<string,
 
 /**
  * The scanned folder as detection knows it (one chosen through an installation lacks its logical target), and the other
- * Community folder of the same simulator when there is exactly one.
+ * Community folders, one of each kind.
  */
 export const scannedTargets = (
   target: SelectedTarget,
   detected: readonly CommunityTarget[],
-): { target: SelectedTarget; otherTarget?: SelectedTarget } => {
-  const destinations = mergeSimulatorDestinations(buildDestinationOptions([], detected, new Map()))
-  const destination = destinations.find((option) => offersTarget(option, target))
-  const members = destination ? membersOf(destination) : []
-  const scanned = members.find((member) => matchesTarget(member, target))
-  const others = members.filter((member) => member !== scanned)
-  return { target: scanned ?? target, otherTarget: others.length === 1 ? others[0] : undefined }
+): { target: SelectedTarget; otherTargets: SelectedTarget[] } => {
+  const folders = detected.flatMap((folder) => targetOfFolder(folder) ?? [])
+  const scanned = folders.find((folder) => matchesTarget(folder, target)) ?? target
+  const others = folders.filter(({ logicalTarget }) => logicalTarget !== scanned.logicalTarget)
+  return { target: scanned, otherTargets: uniqueBy(others, ({ logicalTarget }) => logicalTarget) }
 }

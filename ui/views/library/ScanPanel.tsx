@@ -10,6 +10,7 @@ import {
 import type { SelectedTarget } from '../../bridge/records'
 import { formatShortDate } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
+import { simulatorLabel } from '../../rules/install/targets'
 import type { ScanRow } from '../../rules/library/scan-report'
 import { isAddonBusy, useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
@@ -42,6 +43,7 @@ const statusTexts: Record<ScanRow['status'], { count: string; badge: string; adv
 
 const folderOf = ({ logicalTarget }: SelectedTarget) =>
   logicalTarget === 'msfs-2024-community2024' ? 'Community2024' : 'Community'
+const fullNameOf = (target: SelectedTarget) => `${simulatorLabel(target.simulatorId)} · ${folderOf(target)}`
 
 /** The props that disable a button while files are changing. */
 const useBusyProps = () =>
@@ -88,7 +90,7 @@ const RowActions = ({ row }: { row: ScanRow }) => {
 }
 
 const Row = ({ row }: { row: ScanRow }) => {
-  const { status, severity, label, version, detail } = row
+  const { status, severity, updateAvailable, label, version, detail } = row
   const { badge, advice } = statusTexts[status]
   // a folder installed by hand is no fault
   const tone = status === 'conflict' || status === 'managed' ? severity : ''
@@ -97,7 +99,8 @@ const Row = ({ row }: { row: ScanRow }) => {
       <div>
         <strong title={row.folderName}>{label}</strong>{' '}
         {version && <span className="note">{translate('Version {0}', version)}</span>}
-        {severity !== 'ok' && (advice ? <p className="note">{translate(advice)}</p> : <p>{detail}</p>)}
+        {severity !== 'ok' &&
+          (advice && !updateAvailable ? <p className="note">{translate(advice)}</p> : <p>{detail}</p>)}
       </div>
       <span className={`badge ${tone}`}>{translate(badge)}</span>
       <RowActions row={row} />
@@ -146,7 +149,7 @@ export const ScanPanel = () => {
       </p>
     )
   }
-  const { result, target, otherTarget } = scan
+  const { result, target, otherTargets } = scan
   return (
     <section className="scan panel" aria-labelledby="scan-title">
       <header className="panel-head">
@@ -155,19 +158,21 @@ export const ScanPanel = () => {
             {translate(result.canScan ? 'Add-ons trouvés sur cet ordinateur' : 'Recherche indisponible')}
           </h2>
           <p className="note">
-            {target.simulatorId === 'msfs-2024' &&
-              `${translate('Dossier analysé : ')}MSFS 2024 · ${folderOf(target)} · `}
-            <time dateTime={result.scannedAt}>{formatShortDate(result.scannedAt)}</time>
+            {translate('Dossier analysé : ')}
+            {fullNameOf(target)} · <time dateTime={result.scannedAt}>{formatShortDate(result.scannedAt)}</time>
           </p>
         </div>
-        {otherTarget && (
-          <Button className="text-button flush" {...busy} onClick={() => scanCommunity(otherTarget)}>
-            <Icon of={ScanSearch} small />
-            {folderOf(otherTarget) === 'Community'
-              ? translate('Analyser aussi Community')
-              : translate('Analyser aussi Community2024')}
-          </Button>
-        )}
+        <div className="other-folders">
+          {otherTargets.map((other) => (
+            <Button key={other.targetToken} className="text-button" {...busy} onClick={() => scanCommunity(other)}>
+              <Icon of={ScanSearch} small />
+              {translate(
+                'Analyser aussi {0}',
+                other.simulatorId === target.simulatorId ? folderOf(other) : fullNameOf(other),
+              )}
+            </Button>
+          ))}
+        </div>
       </header>
       <Findings scan={scan} />
     </section>
