@@ -67,7 +67,7 @@ const RefreshButton = () => {
   return (
     <Button className="text-button flush" disabled={loading} onClick={refreshCatalogActivity}>
       <Icon of={RefreshCw} small turning={loading} />
-      {loading ? 'Actualisation…' : translate('Actualiser')}
+      {translate(loading ? 'Actualisation…' : 'Actualiser')}
     </Button>
   )
 }

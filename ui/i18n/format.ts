@@ -21,6 +21,8 @@ const number = (value: number, maximumFractionDigits: number, useGrouping = true
   numberFormat({ maximumFractionDigits, useGrouping }).format(value)
 
 const byLanguage = <Value>(french: Value, english: Value): Value => (resolveLanguage() === 'en' ? english : french)
+/** Zero is singular in French, plural in English. */
+export const isPlural = (count: number): boolean => byLanguage(count > 1, count !== 1)
 const units = () => byLanguage(['o', 'Ko', 'Mo', 'Go'], ['B', 'kB', 'MB', 'GB'])
 
 // Divided step by step: a logarithm would put 1000³ one unit too low.

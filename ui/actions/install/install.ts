@@ -108,7 +108,7 @@ const followReplacement = ({ addon, target }: Checked, installed: readonly Nativ
   const remaining = installed.flatMap(({ remainingFolders = [] }) => remainingFolders)
   if (remaining.length === 0) return
   showNotice(
-    translate`La nouvelle version est installée, mais l’ancienne reste dans ${remaining.join(', ')}. Relancez la réparation pour la retirer.`,
+    translate`La nouvelle version est installée, mais l’ancienne reste dans ${remaining.join(', ')}. Relancez la mise à jour pour la retirer, ou supprimez ce dossier vous-même.`,
   )
 }
 

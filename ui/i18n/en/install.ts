@@ -117,8 +117,8 @@ export default {
     'This installation changed while you were confirming. Select it again before uninstalling it.',
   Suppression: 'Removing',
   'Désinstallation interrompue': 'Uninstall interrupted',
-  'La nouvelle version est installée, mais l’ancienne reste dans {0}. Relancez la réparation pour la retirer.':
-    'The new version is installed, but the old one is still in {0}. Run the repair again to remove it.',
+  'La nouvelle version est installée, mais l’ancienne reste dans {0}. Relancez la mise à jour pour la retirer, ou supprimez ce dossier vous-même.':
+    'The new version is installed, but the old one is still in {0}. Start the update again to remove it, or delete that folder yourself.',
   "La désinstallation n'a pas pu être terminée.": 'The uninstall could not be completed.',
   'Simulateur de cette installation': 'This installation’s simulator',
   'Dossier de cette installation': 'This installation’s folder',

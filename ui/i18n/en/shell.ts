@@ -83,6 +83,7 @@ export default {
   'opérations en cours': 'operations in progress',
   'opération en cours': 'operation in progress',
   Actualiser: 'Refresh',
+  'Actualisation…': 'Refreshing…',
   'Vérification de l’accès au catalogue privé…': 'Checking access to the private catalogue…',
   'Paramètres d’installation': 'Installation settings',
   Erreur: 'Error',

@@ -66,7 +66,7 @@ export const prepareSearch = (addons: readonly CatalogAddon[]): (() => void) => 
 
 // ---- order ------------------------------------------------------------------------------------------------------
 
-const collator = new Intl.Collator('fr', { numeric: true, sensitivity: 'base' })
+export const compareNames = new Intl.Collator('fr', { numeric: true, sensitivity: 'base' }).compare
 type Sort = Exclude<CatalogSort, 'catalog'>
 const textOf = (sort: Sort, addon: CatalogAddon) => addon[sort === 'newest' ? 'updatedAt' : sort]
 
@@ -77,7 +77,7 @@ const positionsBy = (sort: Sort, addons: readonly CatalogAddon[]): number[] => {
     const times = texts.map((text) => Date.parse(text) || 0)
     return positions.sort((a, b) => (times[b] ?? 0) - (times[a] ?? 0))
   }
-  return positions.sort((a, b) => collator.compare(texts[a] ?? '', texts[b] ?? ''))
+  return positions.sort((a, b) => compareNames(texts[a] ?? '', texts[b] ?? ''))
 }
 
 let lastOrder: { sort: Sort; addons: readonly CatalogAddon[]; positions: number[] } | undefined

@@ -5,6 +5,7 @@ import { isNative } from '../../lib/settings'
 import { isUuidShape } from '../../lib/uuid'
 import { compareVersions } from '../../lib/versions'
 import type { CatalogAddon } from '../catalog/addon'
+import { compareNames } from '../catalog/filter'
 
 /** Installation id → entry; native installations only. Of two with one id, the second's key also names its folder. */
 export type InstalledRegistry = ReadonlyMap<string, NativeRegistryEntry>
@@ -101,18 +102,20 @@ const addonAndTarget = ({ addonId, targetToken, simulatorId, targetName }: Nativ
 export const rootFolderOf = ({ package: { rootFolder, packageMappings } }: CatalogAddon): string | undefined =>
   rootFolder || packageMappings?.[0]?.destination
 
+/** By name: the registry's own order changes when it is read again after an install. */
 export const installedCatalogueAddons = (
   catalog: readonly CatalogAddon[],
   registry: InstalledRegistry,
 ): InstalledAddonGroup[] => {
   const addons = new Map(catalog.map((addon) => [addon.id, addon]))
   const entries = [...registry.values()].filter((entry) => !isPrivateCandidateRecord(entry))
-  return [...groupBy(entries, addonAndTarget).values()].flatMap((records) => {
+  const groups = [...groupBy(entries, addonAndTarget).values()].flatMap((records) => {
     const addon = addons.get(records[0].addonId)
     if (!addon) return []
     const record = records.find(({ packageName }) => packageName === rootFolderOf(addon)) ?? lastChecked(records)
     return { addon, record, records, updateAvailable: records.some((entry) => hasCatalogueUpdate(addon, entry)) }
   })
+  return groups.sort((a, b) => compareNames(a.addon.name, b.addon.name))
 }
 
 export const addonsWithUpdates = (groups: readonly InstalledAddonGroup[]): InstalledAddonGroup[] =>

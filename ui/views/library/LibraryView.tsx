@@ -7,6 +7,7 @@ import { changeLibraryFilters, openCatalog } from '../../actions/library/browsin
 import { scanCommunity } from '../../actions/library/community-scan'
 import { managePrivateInstallation } from '../../actions/review/private-installation'
 import type { NativeRegistryEntry } from '../../bridge/records'
+import { isPlural } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
 import { isPrivateCandidateRecord } from '../../rules/install/installations'
 import { simulatorLabel } from '../../rules/install/targets'
@@ -87,7 +88,7 @@ const StatusLine = ({ shown, filters }: { shown: number; filters: LibraryFilters
   return (
     <div className="library-status">
       <p className="note" role="status">
-        {shown} {translate(shown > 1 ? 'installations' : 'installation')}
+        {shown} {translate(isPlural(shown) ? 'installations' : 'installation')}
         {isFiltered(filters) && ` ${translate('sur {0}', total)}`}
       </p>
       {isFiltered(filters) && (

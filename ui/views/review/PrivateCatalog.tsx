@@ -2,6 +2,7 @@ import { RefreshCw } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { clearCandidateFocus, refreshReviewerChannel, selectCandidate } from '../../actions/review/channel'
 import type { HubReviewCandidate } from '../../bridge/records'
+import { isPlural } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
 import { simulatorNames } from '../../rules/install/words'
 import {
@@ -97,7 +98,7 @@ const CandidateTools = ({ filters, onChange, found }: ToolsProps) => {
       )}
       <div className="count-line">
         <p className="note" role="status">
-          {found > 1 ? translate`${found} versions de test` : translate`${found} version de test`}
+          {isPlural(found) ? translate`${found} versions de test` : translate`${found} version de test`}
         </p>
         <Button className="text-button flush" disabled={isRefreshing} onClick={refreshReviewerChannel}>
           <Icon of={RefreshCw} small turning={isRefreshing} />
