@@ -1,4 +1,4 @@
-// Looks for bytes that break the readers of archives and manifests. clang++-16 and libclang-rt-16-dev build it:
+// Looks for bytes that break the readers of archives and manifests. clang-19 and libclang-rt-19-dev build it:
 //   cmake --preset fuzz && cmake --build --preset fuzz --target fuzz-packages && mkdir -p build/fuzz/found
 //   build/fuzz/bin/fuzz-packages -max_len=6000 -dict=fuzz/packages.dict build/fuzz/found fuzz/inputs
 // What it finds interesting can join fuzz/inputs, smallest first: -merge=1 -use_counters=0 -max_len=1200 fuzz/inputs
