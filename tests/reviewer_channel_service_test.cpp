@@ -51,7 +51,7 @@ class ReviewerChannel : public AccountTest {
   std::string ticket_failure() const {
     const auto answer = request_reviewer_download_ticket(id, run_id);
     if (answer) return "";
-    const auto& [message, code] = std::pair(answer.error().message, answer.error().terminal_code);
+    const auto& [message, code] = std::pair(answer.error().message, answer.error().code);
     return code.empty() ? message : code + ':' + message;
   }
   HubReviewerDownloadTicket ticket() const { return request_reviewer_download_ticket(id, run_id).value(); }

@@ -8,10 +8,10 @@
 
 namespace hub {
 
-/// A failure that is a code, not a sentence: this PC must be paired again. The page knows it by its text.
+/// The code and the message of a failure that means: this PC must be paired again. The page matches the text.
 inline constexpr std::string_view authorization_expired = "hub-account-authorization-expired";
-inline std::unexpected<Failure> fail_authorization_expired() { return fail("{}", authorization_expired); }
-inline bool is_authorization_expired(const Failure& failure) { return failure.message == authorization_expired; }
+inline std::unexpected<Failure> fail_authorization_expired() { return refuse(authorization_expired); }
+inline bool is_authorization_expired(const Failure& failure) { return failure.code == authorization_expired; }
 
 inline constexpr std::string_view account_schema = "talvena-hub-account-1";
 inline constexpr std::string_view reconnect_message = "Le compte doit être reconnecté.";

@@ -85,7 +85,7 @@ Result<Json> read_account_json_body(HttpResponse& response) {
 
 Result<Json> read_account_success_body(HttpResponse& response, const ExchangeTexts& texts, std::size_t max_size) {
   if (is_success(response)) return parse_account_response_json(response, max_size);
-  if (response.status() == 401 && !texts.unauthorized.empty()) return fail("{}", texts.unauthorized);
+  if (response.status() == 401 && texts.expires) return fail_authorization_expired();
   if (response.status() == texts.special.first) return fail("{}", texts.special.second);
   if (texts.refused.ends_with('.')) return fail("{}", texts.refused);
   return fail("Talvena {} returned HTTP {}.", texts.refused, response.status());

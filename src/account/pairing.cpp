@@ -35,11 +35,11 @@ BOOST_DESCRIBE_STRUCT(DeviceAuthorizationWire, (),
 namespace {
 
 constexpr ExchangeTexts authorization_texts{.unanswered = "Unable to request a device code",
-                                            .unauthorized = "",
+                                            .expires = false,
                                             .refused = "device authorization",
                                             .invalid = "Device authorization response is invalid: "};
 constexpr ExchangeTexts poll_texts{.unanswered = "Unable to poll the device authorization",
-                                   .unauthorized = "",
+                                   .expires = false,
                                    .refused = "device token",
                                    .invalid = "Device token response is invalid: "};
 

@@ -117,10 +117,10 @@ Result<HttpResponse> send_device_request(const AccountSession& session, AccountR
   return repeated;
 }
 
-std::string localize_account_error(std::string_view message) {
-  if (message == authorization_expired) return "Le compte Talvena doit être reconnecté sur cet appareil.";
-  if (ascii_lower(message).contains("token")) return "La session Talvena n’a pas pu être renouvelée.";
-  return std::string(message);
+std::string localize_account_error(const Failure& failure) {
+  if (is_authorization_expired(failure)) return "Le compte Talvena doit être reconnecté sur cet appareil.";
+  if (ascii_lower(failure.message).contains("token")) return "La session Talvena n’a pas pu être renouvelée.";
+  return failure.message;
 }
 
 Result<DownloadAccountContext> resolve_download_account_context(std::stop_token cancelled) {

@@ -50,7 +50,7 @@ Result<T> request_account_record(const AccountSession& session, AccountRequest r
 }
 
 /// What the user is told instead of the code, or of a text that speaks of tokens.
-std::string localize_account_error(std::string_view message);
+std::string localize_account_error(const Failure& failure);
 
 /// For whom a download is made: the paired account, or a guest.
 struct DownloadAccountContext {

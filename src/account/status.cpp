@@ -2,6 +2,7 @@
 
 #include "account/session.hpp"
 #include "account/tokens.hpp"
+#include "base/one_of.hpp"
 #include "base/text.hpp"
 
 namespace hub {
@@ -59,11 +60,11 @@ HubAccountStatus status_without_session(const SessionFailure& failure) {
 
 Result<AccountDeviceWire> fetch_linked_device(const AccountSession& session) {
   constexpr ExchangeTexts texts{.unanswered = "Unable to verify the linked account",
-                                .special = {410, authorization_expired},
                                 .refused = "linked account",
                                 .invalid = "Linked account response is invalid: "};
   TRY(const auto url, device_endpoint_url(session.metadata));
   TRY(auto response, send_device_request(session, {.url = url}, texts));
+  if (response.status() == 410) return fail_authorization_expired();
   return read_account_record<AccountDeviceWire>(response, texts);
 }
 
@@ -91,20 +92,18 @@ std::unexpected<Failure> cannot_revoke(const SessionFailure& failure) {
   if (failure.cause == SessionFailure::metadata_unreadable) return std::unexpected<Failure>(failure);
   if (failure.has_no_tokens())
     return fail("La session sécurisée est absente. Révoquez cet appareil depuis Ma bibliothèque.");
-  return fail("{}", localize_account_error(failure.message));
+  return fail("{}", localize_account_error(failure));
 }
 
 Result<void> revoke_device(const AccountSession& session) {
-  constexpr std::string_view refused =
-      "La session n’autorise plus la révocation. Utilisez Ma bibliothèque sur Talvena.";
   constexpr ExchangeTexts texts{.unanswered = "Unable to revoke the Hub device",
-                                .unauthorized = refused,
-                                .special = {403, refused},
                                 .refused = "device revocation",
                                 .invalid = "Device revocation response is invalid: "};
   TRY(const auto url, device_endpoint_url(session.metadata));
-  TRY(const auto answer,
-      request_account_record<RevocationResponseWire>(session, {.method = "DELETE", .url = url}, texts));
+  TRY(auto response, send_account_request(session, {.method = "DELETE", .url = url}, texts));
+  if (is_one_of(response.status(), {401, 403}))
+    return fail("La session n’autorise plus la révocation. Utilisez Ma bibliothèque sur Talvena.");
+  TRY(const auto answer, read_account_record<RevocationResponseWire>(response, texts));
   if (answer.status != "revoked" || answer.device_id != session.metadata.device_id)
     return fail("Talvena returned an inconsistent device revocation acknowledgement.");
   return {};

@@ -252,7 +252,7 @@ Result<QueueCatalogDecision> check_queue_item_in_compact_catalog(const std::stri
   TRY(const auto publication, verified_publication(record, *descriptor));
   TRY(const auto detected, detect_community_targets());
   auto resolved = resolve_publication_targets(destinations, publication->contract.targets, detected);
-  if (!resolved) return QueueCatalogDecision{.reason_code = std::move(resolved).error().message};
+  if (!resolved) return QueueCatalogDecision{.reason_code = std::move(resolved).error().code};
   return QueueCatalogDecision{.destinations = *std::move(resolved)};
 }
 

@@ -42,7 +42,7 @@ Result<bool> confirm_once(const QueueClaimCheck& check) {
   TRY(const auto destination, check_queue_lease_for_install(*claim, check));
   if (check.renew) {
     auto renewed = renew_lease(local, *claim);
-    if (!renewed && !is_refusal(renewed.error()) && !is_authorization_expired(renewed.error())) return false;
+    if (!renewed && renewed.error().code.empty()) return false;
     TRY(claim->item, std::move(renewed));
     TRY(check_queue_lease_for_install(*claim, check));
   }

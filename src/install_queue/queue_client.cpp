@@ -7,8 +7,6 @@
 namespace hub {
 namespace {
 
-constexpr std::string_view list_changed = "Installation list changed. Refresh it before continuing.";
-
 struct LastAnswer {
   Instant date;
   std::chrono::nanoseconds received;  // since the boot
@@ -30,7 +28,8 @@ Result<Json> send_install_queue_request(const QueueAccountContext& context, std:
   TRY(auto response, send_account_request(context, request, texts));
   if (const auto date = parse_http_date(response.header("Date").value_or("")))
     last_answer() = {*date, time_since_boot()};
-  if (is_one_of(response.status(), {404, 409, 410})) return fail("{}", list_changed);
+  if (is_one_of(response.status(), {404, 409, 410}))
+    return refuse("list_changed", "Installation list changed. Refresh it before continuing.");
   TRY(auto data, read_account_record<Json>(response, texts));
   TRY(ensure_account_unchanged(context.metadata));
   const auto* const schema = data.find<std::string>("schemaVersion");
@@ -53,8 +52,6 @@ Instant service_time() {
   const auto& last = last_answer();
   return last ? last->date + (time_since_boot() - last->received) : now();
 }
-
-bool is_refusal(const Failure& failure) { return failure.message == list_changed; }
 
 Result<QueueAccountContext> resolve_queue_account_context() {
   TRY(auto session, refresh_hub_account_session());

@@ -33,11 +33,9 @@ struct GrantedClaim {
 };
 Result<GrantedClaim> post_queue_claim(const QueueAccountContext& context, const std::string& id);
 
-/// Whether the service refused, rather than failed to answer: the claim is lost, or the item has changed.
-bool is_refusal(const Failure& failure);
-
 /// Reports a status, which also renews the lease, and returns the item as the service now has it. `subject` names the
-/// acknowledgement in the failure texts.
+/// acknowledgement in the failure texts. A failure has a code when the service refused: the claim is lost, the item has
+/// changed, or the PC must be paired again.
 Result<QueueItem> post_queue_item_status(const QueueAccountContext& context, const LocalClaim& claim,
                                          const std::string& status, const std::optional<std::string>& reason_code,
                                          std::string_view subject = "queue");

@@ -91,7 +91,7 @@ Result<InstallationSyncResult> outcome_without_session(const SessionFailure& fai
   if (failure.cause == SessionFailure::store_unreachable) return InstallationSyncResult{"offline", failure.message};
   const bool is_refused = failure.cause == SessionFailure::session_lost || is_authorization_expired(failure);
   return record_failed_sync(*failure.metadata,
-                            {is_refused ? "unauthorized" : "offline", localize_account_error(failure.message)});
+                            {is_refused ? "unauthorized" : "offline", localize_account_error(failure)});
 }
 
 Result<InstallationSyncResult> outcome_of_answer(Result<HttpResponse>& response, std::uint64_t sequence) {
@@ -120,7 +120,7 @@ Result<InstallationSyncResult> upload_snapshot(const std::string& reason) {
       {.method = "PUT", .url = url, .body = write_record(snapshot), .headers = {{"X-Talvena-Hub-Sync-Reason", reason}}},
       snapshot_texts);
   if (!response && !is_authorization_expired(response.error()))
-    return record_failed_sync(account, {"offline", localize_account_error(response.error().message)});
+    return record_failed_sync(account, {"offline", localize_account_error(response.error())});
   TRY(auto outcome, outcome_of_answer(response, snapshot.sequence));
   TRY(record_installation_sync_outcome(account, outcome));
   return outcome;

@@ -110,7 +110,7 @@ Result<ReviewerTestResult> run_reviewer_lifecycle_checks(const std::string& cand
   TRY(verify_reviewer_baseline_restored(state));
   if (state.pending_receipt.is_null()) return fail("Pending reviewer receipt is unavailable.");
   auto submitted = submit_native_reviewer_receipt(state.candidate_id, state.pending_receipt);
-  if (!submitted && submitted.error().message == reviewer_receipt_expired) {
+  if (!submitted && submitted.error().code == reviewer_receipt_expired) {
     TRY(purge_reviewer_cache_and_recovery_files(state));
     return fail(
         "The previous reviewer authorization expired after Community was safely restored. Start Prepare again to run a "

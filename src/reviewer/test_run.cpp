@@ -39,15 +39,15 @@ Result<std::string> resolve_reviewer_native_run_id(std::string_view phase, const
 }
 
 /// When the authorisation is gone for good, a run that was cut short is undone; an installed candidate stays.
-Result<ReviewerTestResult> answer_ticket_failure(const TicketFailure& failure, const std::optional<State>& state) {
-  if (failure.terminal_code.empty() || !state) return std::unexpected<Failure>(failure);
+Result<ReviewerTestResult> answer_ticket_failure(const Failure& failure, const std::optional<State>& state) {
+  if (failure.code.empty() || !state) return std::unexpected(failure);
   if (is_at(state, restore)) {
     TRY(recover_reviewer_test(state->candidate_id));
     return ReviewerTestResult{
         state->candidate_id, "abandoned",
         fmt::format("Le test local a ete abandonne et Community a ete restaure: {}", failure.message)};
   }
-  if (failure.terminal_code == "REVIEW_TICKET_EXPIRED")
+  if (failure.code == "REVIEW_TICKET_EXPIRED")
     return fail(
         "Cette session de test a expiré. L’installation est inchangée. Abandonnez et restaurez l’état précédent, puis "
         "relancez l’installation.");

@@ -24,7 +24,7 @@ constexpr ExchangeTexts list_texts{.unanswered = "Le canal de test est temporair
                                    .refused = "reviewer channel",
                                    .invalid = "Reviewer channel response is invalid: "};
 constexpr ExchangeTexts image_texts{.unanswered = "L’image est temporairement indisponible.",
-                                    .unauthorized = "",
+                                    .expires = false,
                                     .refused = "L’image privée est indisponible ou l’accès a été retiré.",
                                     .invalid = "La réponse de l’image est invalide."};
 
@@ -34,7 +34,7 @@ Result<ReviewerCandidatesResult> answer_without_session(const SessionFailure& fa
     return ReviewerCandidatesResult{"disconnected", "Reliez ce Hub a votre compte Talvena pour acceder aux tests."};
   if (failure.has_no_tokens()) return ReviewerCandidatesResult{"disconnected", reviewer_session_lost};
   return ReviewerCandidatesResult{is_authorization_expired(failure) ? "disconnected" : "offline",
-                                  localize_account_error(failure.message)};
+                                  localize_account_error(failure)};
 }
 
 Result<std::vector<HubReviewCandidate>> read_candidates(HttpResponse& response) {

@@ -31,7 +31,7 @@ Result<HubReviewerReceiptAck> read_acknowledgement(HttpResponse& response) {
     TRY(auto body, read_account_json_body(response));
     const auto refusal = unwrap_jsonapi_data(std::move(body));
     if (const auto* code = refusal.find<std::string>("code"); code && *code == "REVIEW_RECEIPT_EXPIRED")
-      return fail("{}", reviewer_receipt_expired);
+      return refuse(reviewer_receipt_expired);
   }
   TRY(auto answer, read_account_record<HubReviewerReceiptAck>(response, receipt_texts));
   TRY(require_canonical_uuid(answer.candidate_id, "acknowledged candidate identity"));

@@ -6,7 +6,7 @@
 
 namespace hub {
 
-/// The failure after which the receipt will never be accepted.
+/// The code of the failure after which the receipt will never be accepted.
 inline constexpr std::string_view reviewer_receipt_expired = "hub-reviewer-receipt-expired";
 
 struct HubReviewerReceiptAck {

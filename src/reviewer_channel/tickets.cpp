@@ -26,31 +26,27 @@ constexpr std::string_view terminal_codes[]{"ACCOUNT_DISCONNECTED",
                                             "REVIEW_PREDECESSOR_UNAVAILABLE",
                                             "REVIEW_TICKET_EXPIRED"};
 
-std::unexpected<TicketFailure> fail_terminally(std::string_view code, std::string_view detail) {
-  return std::unexpected(TicketFailure({std::string(detail)}, std::string(code)));
-}
-
 bool is_terminal_reviewer_ticket_error(int status, std::string_view code) {
   return is_one_of(status, {401, 403, 404, 410}) || is_one_of(code, terminal_codes);
 }
 
-std::expected<AccountSession, TicketFailure> open_session(std::stop_token cancelled) {
+Result<AccountSession> open_session(std::stop_token cancelled) {
   auto session = refresh_hub_account_session(cancelled);
   if (session) return *std::move(session);
   const auto& failure = session.error();
   if (failure.cause == SessionFailure::metadata_unreadable) return std::unexpected<Failure>(failure);
-  if (failure.cause == SessionFailure::not_paired) return fail_terminally("ACCOUNT_DISCONNECTED", reviewer_not_paired);
+  if (failure.cause == SessionFailure::not_paired) return refuse("ACCOUNT_DISCONNECTED", reviewer_not_paired);
   // A locked keyring is no lost authorisation: the test goes on once it is unlocked.
   if (failure.cause == SessionFailure::store_unreachable) return fail("{}", reviewer_session_lost);
   if (failure.cause == SessionFailure::session_lost || is_authorization_expired(failure))
-    return fail_terminally("ACCOUNT_DISCONNECTED", reviewer_session_lost);
-  return fail("{}", localize_account_error(failure.message));
+    return refuse("ACCOUNT_DISCONNECTED", reviewer_session_lost);
+  return fail("{}", localize_account_error(failure));
 }
 
-TicketFailure describe_refusal(int status, Result<Json> body) {
+std::unexpected<Failure> describe_refusal(int status, Result<Json> body) {
   if (!body && is_terminal_reviewer_ticket_error(status, default_code))
-    return fail_terminally(default_code, "The reviewer ticket is no longer available.").error();
-  if (!body) return std::move(body).error();
+    return refuse(default_code, "The reviewer ticket is no longer available.");
+  if (!body) return std::unexpected(std::move(body).error());
   const auto document = unwrap_jsonapi_data(*std::move(body));
   const auto text_or = [&](std::string_view key, std::string_view fallback) {
     const auto* const text = document.find<std::string>(key);
@@ -58,8 +54,8 @@ TicketFailure describe_refusal(int status, Result<Json> body) {
   };
   const auto code = text_or("code", default_code);
   if (is_terminal_reviewer_ticket_error(status, code))
-    return fail_terminally(code, text_or("detail", "The reviewer ticket is unavailable.")).error();
-  return Failure{fmt::format("Talvena reviewer ticket returned HTTP {} ({}).", status, code)};
+    return refuse(code, text_or("detail", "The reviewer ticket is unavailable."));
+  return fail("Talvena reviewer ticket returned HTTP {} ({}).", status, code);
 }
 
 Result<void> check_reviewer_download_ticket(const HubReviewerDownloadTicket& ticket, std::string_view candidate_id) {
@@ -86,9 +82,9 @@ Result<void> check_reviewer_download_ticket(const HubReviewerDownloadTicket& tic
 
 }  // namespace
 
-std::expected<HubReviewerDownloadTicket, TicketFailure> request_reviewer_download_ticket(std::string_view candidate_id,
-                                                                                         std::string_view native_run_id,
-                                                                                         std::stop_token cancelled) {
+Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_view candidate_id,
+                                                                   std::string_view native_run_id,
+                                                                   std::stop_token cancelled) {
   constexpr ExchangeTexts texts{.unanswered = "Unable to request the reviewer ticket",
                                 .invalid = "Reviewer ticket response is invalid: "};
   TRY(require_canonical_uuid(candidate_id, "candidate identity"));
@@ -103,8 +99,7 @@ std::expected<HubReviewerDownloadTicket, TicketFailure> request_reviewer_downloa
   TRY(auto response,
       send_account_request(session, {.method = "POST", .url = url, .body = write_record(body), .cancelled = cancelled},
                            texts));
-  if (!is_success(response))
-    return std::unexpected(describe_refusal(response.status(), read_account_json_body(response)));
+  if (!is_success(response)) return describe_refusal(response.status(), read_account_json_body(response));
   TRY(auto ticket, read_account_record<HubReviewerDownloadTicket>(response, texts));
   TRY(check_reviewer_download_ticket(ticket, candidate_id));
   if (ticket.native_run_id != native_run_id) return fail("Reviewer ticket belongs to another native run.");

@@ -12,15 +12,11 @@ namespace hub {
 /// How long after a ticket its receipt can be accepted, at most.
 inline constexpr std::chrono::hours max_receipt_lifetime(13);
 
-/// The message is for people. Callers that undo a test look at the code.
-struct TicketFailure : Failure {
-  TicketFailure(Failure cause, std::string code = {}) : Failure(std::move(cause)), terminal_code(std::move(code)) {}
-  std::string terminal_code;  // the service's, when the authorisation is gone for good; else empty
-};
-
-/// The ticket is for this candidate and run, has not expired, and meets the rules of check_reviewer_candidate().
-std::expected<HubReviewerDownloadTicket, TicketFailure> request_reviewer_download_ticket(
-    std::string_view candidate_id, std::string_view native_run_id, std::stop_token cancelled = {});
+/// The ticket is for this candidate and run, has not expired, and meets the rules of check_reviewer_candidate(). A
+/// failure has the service's code when the authorisation is gone for good, and no other has a code.
+Result<HubReviewerDownloadTicket> request_reviewer_download_ticket(std::string_view candidate_id,
+                                                                   std::string_view native_run_id,
+                                                                   std::stop_token cancelled = {});
 
 /// A fresh download URL. The new ticket must keep the candidate and the receipt binding of the initial one.
 Result<Url> renew_reviewer_download_ticket(const HubReviewerDownloadTicket& initial, std::stop_token cancelled = {});

@@ -26,18 +26,18 @@ Result<Destination> resolve_destination(const Destination& destination, const st
                                         const std::vector<CommunityTarget>& detected) {
   const auto* logical_target = single(
       signed_for, [&](const std::string& id) { return simulator_of_logical_target(id) == destination.simulator_id; });
-  if (!logical_target) return fail("simulator_mismatch");
+  if (!logical_target) return refuse("simulator_mismatch");
   const auto* requested = single(detected, [&](const CommunityTarget& target) {
     return target.exists && target.simulator_id == destination.simulator_id &&
            target.target_token == destination.target_token;
   });
   const auto root = requested ? packages_root(*requested) : std::nullopt;
-  if (!root) return fail("target_unavailable");
+  if (!root) return refuse("target_unavailable");
   const auto* sibling = single(detected, [&](const CommunityTarget& target) {
     return target.exists && target.simulator_id == destination.simulator_id && target.target_token &&
            target.logical_target == *logical_target && packages_root(target) == root;
   });
-  if (!sibling) return fail("target_unavailable");
+  if (!sibling) return refuse("target_unavailable");
   return Destination{destination.simulator_id, *sibling->target_token};
 }
 
@@ -69,7 +69,7 @@ Result<std::vector<Destination>> resolve_publication_targets(const std::vector<D
     TRY(auto found, resolve_destination(destination, logical_targets, detected));
     resolved.push_back(std::move(found));
   }
-  if (resolved.empty()) return fail("simulator_mismatch");
+  if (resolved.empty()) return refuse("simulator_mismatch");
   return resolved;
 }
 

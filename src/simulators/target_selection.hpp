@@ -25,8 +25,7 @@ struct Destination {
 };
 
 /// For each requested folder the one beside it, or itself, that the publication is signed for. Requests for a simulator
-/// that the publication doesn't name are passed over. The failure is a reason code: simulator_mismatch or
-/// target_unavailable.
+/// that the publication doesn't name are passed over. Refuses with the code simulator_mismatch or target_unavailable.
 Result<std::vector<Destination>> resolve_publication_targets(const std::vector<Destination>& destinations,
                                                              const std::vector<std::string>& logical_targets,
                                                              const std::vector<CommunityTarget>& detected);
