@@ -7,6 +7,7 @@
 #include "base/limits.hpp"
 #include "catalog/creator_signature.hpp"
 #include "catalog/signed_members.hpp"
+#include "simulators/logical_target.hpp"
 
 namespace hub {
 namespace {
@@ -97,12 +98,9 @@ Result<std::vector<std::string_view>> read_compatibility(const Json& payload) {
     TRY(const auto family, signed_text(simulator, "family"));
     TRY(const auto release, signed_text(simulator, "release"));
     TRY(const auto root, signed_text(simulator, "installationRoot"));
-    std::string_view target;
-    if (release == "2020" && root == "community") target = "msfs-2020-community";
-    if (release == "2024" && root == "community") target = "msfs-2024-community";
-    if (release == "2024" && root == "community2024") target = "msfs-2024-community2024";
-    TRY(require_signed(family == "microsoft-flight-simulator" && !target.empty(), "compatibility"));
-    targets.push_back(target);
+    const auto* const kind = find_community_folder_kind(fmt::format("msfs-{}-{}", release, root));
+    TRY(require_signed(family == "microsoft-flight-simulator" && kind, "compatibility"));
+    targets.push_back(kind->logical_target);
   }
   return targets;
 }

@@ -9,7 +9,7 @@
 #include "base/path_rules.hpp"
 #include "operations/managed_files.hpp"
 #include "platform/letter_case.hpp"
-#include "simulators/community_targets.hpp"
+#include "simulators/logical_target.hpp"
 
 namespace hub {
 namespace {
@@ -170,8 +170,8 @@ Inspected<void> find_in_store(const fs::path& store, const fs::path& packages_ro
 
 Inspected<fs::path> find_official_package(const fs::path& community, std::string_view logical_target,
                                           std::string_view id, InspectionBudget& budget) {
-  const auto kind = std::ranges::find(community_folder_kinds, logical_target, &CommunityFolderKind::logical_target);
-  if (kind == std::end(community_folder_kinds))
+  const auto* const kind = find_community_folder_kind(logical_target);
+  if (!kind)
     return problem(unverifiable, "Official content cannot be verified for this simulator target.");
   if (!is_official_package_id(id))
     return problem(unverifiable, "An exact, safe official package identifier is required.");

@@ -218,7 +218,8 @@ Result<std::optional<CanonicalPackageManifest>> read_canonical_package_manifest(
   TRY(const auto text, read_manifest_text(archive, *entry));
   if (const auto found = sha256_lower_hex(text); found != expected)
     return fail("Canonical manifest SHA-256 mismatch. Expected {}, got {}.", expected, found);
-  return parse_canonical_manifest(text, identity, authorization);
+  TRY(auto manifest, parse_canonical_manifest(text, identity, authorization));
+  return manifest;
 }
 
 Result<CanonicalPackageManifest> parse_canonical_manifest(std::string_view text, const PackageIdentity& identity,

@@ -27,10 +27,6 @@ constexpr Edition editions[]{
     {"msfs-2024", "MSFS 2024 Steam", "APPDATA", "Microsoft Flight Simulator 2024", "2537590"},
 };
 
-bool belongs_to(const CommunityFolderKind& kind, const Edition& edition) {
-  return simulator_of_logical_target(kind.logical_target) == edition.simulator_id;
-}
-
 /// An edition whose user profile was found.
 struct Location {
   const Edition& edition;
@@ -88,15 +84,15 @@ bool is_empty_folder(const fs::path& folder) {
 }
 
 bool has_name_of(const fs::path& canonical, std::string_view logical_target) {
-  const auto* kind = std::ranges::find(community_folder_kinds, logical_target, &CommunityFolderKind::logical_target);
-  return ascii_case_insensitive_equals(canonical.filename().string(), kind->folder_name);
+  return ascii_case_insensitive_equals(canonical.filename().string(),
+                                       find_community_folder_kind(logical_target)->folder_name);
 }
 
 std::vector<Candidate> default_candidates(const std::vector<Location>& locations) {
   std::vector<Candidate> candidates;
   for (const auto& kind : community_folder_kinds)
     for (const auto& [edition, profile, folder] : locations)
-      if (belongs_to(kind, edition))
+      if (kind.simulator_id == edition.simulator_id)
         candidates.push_back(candidate(edition, kind, child_in_any_case(folder, "Packages"), known_path));
   return candidates;
 }
@@ -120,7 +116,7 @@ std::vector<Candidate> find_candidates(bool prune_empty_defaults) {
     const auto packages = configured_packages_folder(location);
     if (!packages) continue;
     for (const auto& kind : community_folder_kinds) {
-      if (!belongs_to(kind, location.edition)) continue;
+      if (kind.simulator_id != location.edition.simulator_id) continue;
       auto found = candidate(location.edition, kind, *packages, user_config);
       if (prune_empty_defaults) drop_empty_default_target(candidates, found, location.folder);
       candidates.push_back(std::move(found));

@@ -14,7 +14,7 @@ namespace hub {
 
 struct CommunityTarget {
   std::string simulator_id;    // msfs-2020 or msfs-2024
-  std::string logical_target;  // which kind of Community folder it is
+  std::string logical_target;  // its kind, in logical_target.hpp
   std::string label;
   std::string path;  // canonical when it exists: this very text is stored and hashed everywhere
   bool exists = false;
@@ -29,14 +29,5 @@ BOOST_DESCRIBE_STRUCT(CommunityTarget, (), (simulator_id, logical_target, label,
 Result<std::vector<CommunityTarget>> detect_community_targets(bool prune_empty_defaults = false);
 
 std::string compute_community_target_token(std::string_view simulator_id, std::string_view canonical_path);
-
-/// The kinds of Community folder and the name that each must have.
-struct CommunityFolderKind {
-  std::string_view logical_target, folder_name, label;
-};
-inline constexpr CommunityFolderKind community_folder_kinds[]{
-    {"msfs-2020-community", "Community", "Community"},
-    {"msfs-2024-community", "Community", "Community (compatibilité 2020)"},
-    {"msfs-2024-community2024", "Community2024", "Community2024"}};
 
 }  // namespace hub

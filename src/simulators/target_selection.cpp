@@ -77,8 +77,7 @@ Result<std::string> logical_target_for_folder(const std::optional<std::string>& 
   const auto name = folder.filename().string();
   if (name.empty() || !is_valid_utf8(name)) return fail("The Community target folder name is invalid.");
   for (const auto& kind : community_folder_kinds)
-    if (simulator_of_logical_target(kind.logical_target) == simulator_id &&
-        ascii_case_insensitive_equals(name, kind.folder_name))
+    if (kind.simulator_id == simulator_id && ascii_case_insensitive_equals(name, kind.folder_name))
       return std::string(kind.logical_target);
   return fail("The selected folder does not match its signed logical target.");
 }
