@@ -25,13 +25,15 @@ Result<FileReader> open_installed_hub() {
 
 Result<FileReader> make_helper_copy(const FileReader& hub, const fs::path& path) {
   TRY(const auto expected, sha256_of_open_file(hub));
-  if (!copy_file_to_free_place(hub.path(), path)) return fail("Unable to copy update helper");
-  if (auto file = FileWriter::open(path, Opening::keep); !file || !file->flush())
-    return fail("Unable to save update helper");
+  TRY(copy_file_to_free_place(hub.path(), path).or_say("Unable to copy update helper: "));
+  constexpr std::string_view unsaved = "Unable to save update helper: ";
+  TRY(auto file, FileWriter::open(path, Opening::keep).or_say(unsaved));
+  TRY(file.flush().or_say(unsaved));
+  TRY(file.close().or_say(unsaved));
   TRY(auto copy, open_update_file_no_follow(path));
   TRY(const auto found, sha256_of_open_file(copy));
   if (found != expected) return fail("Update helper integrity verification failed");
-  if (!make_executable(copy)) return fail("Unable to prepare update helper");
+  TRY(make_executable(copy).or_say("Unable to prepare update helper: "));
   return copy;
 }
 

@@ -8,6 +8,7 @@
 #include "hub_update/application_lock.hpp"
 #include "hub_update/hub_version.hpp"
 #include "hub_update/installer.hpp"
+#include "hub_update/update_cache.hpp"
 #include "platform/child_process.hpp"
 #include "platform/program_version.hpp"
 #include "platform/state_file.hpp"

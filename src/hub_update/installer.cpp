@@ -50,8 +50,7 @@ Result<HttpResponse> request_installer(const Installer& installer, InstallProgre
 }
 
 Result<void> download_to(const fs::path& partial, const Installer& installer, InstallProgressReporter& reporter) {
-  auto file = FileWriter::open(partial, Opening::create_new);
-  if (!file) return fail("Unable to prepare Hub update cache");
+  TRY(auto file, FileWriter::open(partial, Opening::create_new).or_say("Unable to prepare Hub update cache: "));
   TRY(auto response, request_installer(installer, reporter));
   Sha256 digest;
   ChunkCopy copy{
@@ -59,7 +58,11 @@ Result<void> download_to(const fs::path& partial, const Installer& installer, In
       .max_size = installer.size_bytes,
       .too_large = "Hub installer exceeds its signed size.",
       .read_failure = [](const Failure&) { return "Le téléchargement de la mise à jour a été interrompu."; },
-      .write_failure = [](const Failure&) { return "Espace insuffisant pour préparer la mise à jour."; },
+      .write_failure =
+          [](const Failure& failure) {
+            return is_disk_full(failure) ? "Espace insuffisant pour préparer la mise à jour."
+                                         : "Unable to save the Hub update: " + failure.message;
+          },
       .after_chunk =
           [&](std::string_view chunk, std::uint64_t received) {
             digest.add(chunk);
@@ -69,10 +72,12 @@ Result<void> download_to(const fs::path& partial, const Installer& installer, In
                     .message = "Téléchargement de la mise à jour du Hub"});
           },
   };
-  TRY(const auto size, copy_chunks_to_file(std::move(copy), *file, reporter));
+  TRY(const auto size, copy_chunks_to_file(std::move(copy), file, reporter));
   if (size != installer.size_bytes || lower_hex(digest.finish()) != installer.sha256)
     return fail("Le fichier reçu ne correspond pas à la publication signée Talvena.");
-  if (!file->flush() || !file->close()) return fail("Unable to save the Hub update");
+  constexpr std::string_view unsaved = "Unable to save the Hub update: ";
+  TRY(file.flush().or_say(unsaved));
+  TRY(file.close().or_say(unsaved));
   return stop_if_operation_cancelled(reporter);
 }
 
@@ -81,8 +86,9 @@ Result<void> download_verified_hub_installer(const LockedCacheDirectory& folder,
   const auto& installer = release.installer;
   const auto partial = folder / (format_uuid(random_uuid()) + ".download");
   auto saved = download_to(partial, installer, reporter);
-  if (saved && !replace_file_write_through(partial, folder / installer.file_name))
-    saved = fail("Unable to finalize the Hub update");
+  if (saved)
+    saved =
+        replace_file_write_through(partial, folder / installer.file_name).or_say("Unable to finalize the Hub update: ");
   ignore(remove_file_if_present(partial), "the cache's pruning removes it after a day");
   TRY(std::move(saved));
   TRY(open_verified_cached_installer(folder, release));
@@ -150,9 +156,7 @@ Result<void> verify_open_installer(const FileReader& file, const Release& releas
 }
 
 Result<HashedFile> sha256_of_open_file(const FileReader& file) {
-  auto hashed = hash_file_with_size(file.path());
-  if (!hashed) return fail("Unable to verify update file");
-  return hashed;
+  return hash_file_with_size(file.path()).or_say("Unable to verify update file: ");
 }
 
 }  // namespace hub

@@ -10,6 +10,8 @@
 namespace hub {
 namespace {
 
+constinit std::mutex update_cache;
+
 enum class Kind { installer, partial_download, helper_copy };
 
 /// Holds no descriptor: a large cache would exhaust them. Its folder is pinned again for the removal.
@@ -92,6 +94,21 @@ bool is_expired(const SignedUpdateCacheEntry& entry, Instant current) {
 }
 
 }  // namespace
+
+Result<FileReader> open_update_file_no_follow(const fs::path& path) {
+  if (const auto status = inspect(path)) TRY(require_single_link_regular_file(status));
+  auto file = FileReader::open(path, /*link_refused=*/true);
+  if (!file || !file->keep_writers_out())
+    return fail("Le fichier de mise à jour est indisponible ou utilisé par un autre programme.");
+  TRY(require_single_link_regular_file(file->status()));
+  return file;
+}
+
+Result<std::unique_lock<std::mutex>> lock_signed_update_cache() {
+  std::unique_lock lock(update_cache, std::try_to_lock);
+  if (!lock) return fail("Une mise à jour du Hub utilise actuellement ce cache. Réessayez à la fin de l’opération.");
+  return lock;
+}
 
 Result<SignedUpdateCacheSummary> summarize_signed_update_cache() {
   TRY(const auto root, signed_update_cache_root());

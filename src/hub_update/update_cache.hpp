@@ -7,6 +7,8 @@
 //
 // A link or a folder under such a name fails every function here until it is removed by hand.
 
+#include <mutex>
+
 #include "operations/pinned_folder.hpp"
 
 namespace hub {
@@ -21,6 +23,12 @@ struct SignedUpdateCacheSummary {
   bool exists = false;
   std::uint64_t installer_count = 0, total_bytes = 0, partial_download_count = 0, partial_download_bytes = 0;
 };
+
+/// For reading; nobody else writes the file until it is closed. Links are refused.
+Result<FileReader> open_update_file_no_follow(const fs::path& path);
+
+/// Serialises users of the signed update cache within this process. Non-blocking.
+Result<std::unique_lock<std::mutex>> lock_signed_update_cache();
 
 /// Takes no lock, so the figures may be those of a cache that is changing.
 Result<SignedUpdateCacheSummary> summarize_signed_update_cache();

@@ -171,8 +171,7 @@ Inspected<void> find_in_store(const fs::path& store, const fs::path& packages_ro
 Inspected<fs::path> find_official_package(const fs::path& community, std::string_view logical_target,
                                           std::string_view id, InspectionBudget& budget) {
   const auto* const kind = find_community_folder_kind(logical_target);
-  if (!kind)
-    return problem(unverifiable, "Official content cannot be verified for this simulator target.");
+  if (!kind) return problem(unverifiable, "Official content cannot be verified for this simulator target.");
   if (!is_official_package_id(id))
     return problem(unverifiable, "An exact, safe official package identifier is required.");
   if (!ascii_case_insensitive_equals(community.filename().string(), kind->folder_name))

@@ -4,11 +4,10 @@
 #include <cerrno>
 
 #include "base/one_of.hpp"
+#include "platform/state_file.hpp"
 
 namespace hub {
 namespace {
-
-constinit std::mutex update_cache;
 
 Result<void> require_direct_child(const fs::path& name) {
   if (name.has_filename() && name.filename() == name && name != "." && name != "..") return {};
@@ -67,22 +66,11 @@ Result<void> require_single_link_regular_file(const Result<EntryStatus>& status)
   return {};
 }
 
-Result<FileReader> open_update_file_no_follow(const fs::path& path) {
-  if (const auto status = inspect(path)) TRY(require_single_link_regular_file(status));
-  auto file = FileReader::open(path, /*link_refused=*/true);
-  if (!file || !file->keep_writers_out())
-    return fail("Le fichier de mise à jour est indisponible ou utilisé par un autre programme.");
-  TRY(require_single_link_regular_file(file->status()));
-  return file;
-}
-
 Result<void> refresh_verified_cache_file(const LockedCacheDirectory& folder, const fs::path& name) {
   TRY(require_direct_child(name));
-  const auto status = inspect(folder / name);
-  if (!status) return fail("Unable to refresh a verified cache file safely.");
+  TRY(const auto status, inspect(folder / name).or_say("Unable to refresh a verified cache file safely: "));
   TRY(require_single_link_regular_file(status));
-  if (!set_modified(folder / name, now())) return fail("Unable to refresh verified cache retention.");
-  return {};
+  return set_modified(folder / name, now()).or_say("Unable to refresh verified cache retention: ");
 }
 
 Result<bool> remove_disposable_cache_file(const LockedCacheDirectory& folder, const fs::path& name) {
@@ -91,19 +79,13 @@ Result<bool> remove_disposable_cache_file(const LockedCacheDirectory& folder, co
   auto file = FileReader::open(folder / name, /*link_refused=*/true);
   if (!file) {
     if (is_one_of(file.error().system_code, {ENOENT, EACCES, EPERM})) return false;
-    return fail("Unable to open a disposable cache file safely.");
+    return reworded(file.error(), "Unable to open a disposable cache file safely: ");
   }
   if (file->is_open_elsewhere()) return false;
   const auto removed = remove_file(folder / name);
   if (!removed && !is_one_of(removed.error().system_code, {ENOENT, EACCES, EPERM, EBUSY}))
-    return fail("Unable to remove a disposable cache file safely.");
+    return reworded(removed.error(), "Unable to remove a disposable cache file safely: ");
   return removed.has_value();
-}
-
-Result<std::unique_lock<std::mutex>> lock_signed_update_cache() {
-  std::unique_lock lock(update_cache, std::try_to_lock);
-  if (!lock) return fail("Une mise à jour du Hub utilise actuellement ce cache. Réessayez à la fin de l’opération.");
-  return lock;
 }
 
 }  // namespace hub

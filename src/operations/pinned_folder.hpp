@@ -3,12 +3,11 @@
 // descriptor: a folder or file swapped in meanwhile is neither read nor changed. The error messages name the update
 // cache, whatever folder is opened.
 
-#include <mutex>
-
 #include "platform/files.hpp"
 
 namespace hub {
 
+/// Locks nothing: the descriptor only keeps pointing at the folder that was opened.
 class LockedCacheDirectory {
  public:
   LockedCacheDirectory(fs::path path, OpenFolder folder) : path_(std::move(path)), folder_(std::move(folder)) {}
@@ -35,16 +34,11 @@ Result<std::vector<fs::path>> list_cache_directory(const LockedCacheDirectory& f
 /// Follows no link. Nothing when the entry is gone; any other failure is `text`.
 Result<std::optional<EntryStatus>> inspect_cache_entry(const fs::path& path, std::string_view text);
 
-/// For reading; nobody else writes the file until it is closed.
-Result<FileReader> open_update_file_no_follow(const fs::path& path);
 Result<void> require_single_link_regular_file(const Result<EntryStatus>& status);
 
 /// Sets the file's modification time to now.
 Result<void> refresh_verified_cache_file(const LockedCacheDirectory& folder, const fs::path& name);
 /// False when the file stays: it is gone already, in use or not the user's.
 Result<bool> remove_disposable_cache_file(const LockedCacheDirectory& folder, const fs::path& name);
-
-/// Serialises users of the signed update cache within this process. Non-blocking.
-Result<std::unique_lock<std::mutex>> lock_signed_update_cache();
 
 }  // namespace hub

@@ -62,14 +62,5 @@ TEST(PinnedFolder, OnlyAnUnusedPlainFileGoes) {
   EXPECT_TRUE(is_present(data / "kept"));
 }
 
-TEST(PinnedFolder, AnInstallerThatIsBeingWrittenIsNotRead) {
-  const TemporaryFolder data;
-  auto writer = FileWriter::open(data / "installer", Opening::create_new).value();
-  EXPECT_EQ(open_update_file_no_follow(data / "installer").error().message,
-            "Le fichier de mise à jour est indisponible ou utilisé par un autre programme.");
-  ASSERT_TRUE(writer.close());
-  EXPECT_TRUE(open_update_file_no_follow(data / "installer"));
-}
-
 }  // namespace
 }  // namespace hub

@@ -10,30 +10,26 @@ namespace {
 
 constexpr std::uint64_t max_generation_bytes = 262'144;
 constexpr std::size_t max_line_bytes = 4096;
+constexpr std::string_view unable_to_rotate = "Unable to rotate support log: ";
 
 fs::path with_suffix(fs::path path, std::string_view suffix) { return path += suffix; }
 
 /// Nothing when there is no such file.
 Result<std::optional<std::uint64_t>> log_size(const fs::path& file) {
-  const auto status = inspect(file);
-  if (!status) {
-    if (is_not_found(status.error())) return std::nullopt;
-    return fail("Unable to inspect support log.");
-  }
+  TRY(const auto status, inspect_if_present(file).or_say("Unable to inspect support log: "));
+  if (!status) return std::nullopt;
   if (status->kind != EntryKind::file) return fail("Support log must be a regular file.");
   return status->size;
 }
 
 Result<void> remove_log(const fs::path& file) {
   TRY(const auto size, log_size(file));
-  if (size && !remove_file(file)) return fail("Unable to rotate support log.");
-  return {};
+  return size ? remove_file(file).or_say(unable_to_rotate) : Result<void>();
 }
 
 Result<void> age_log(const fs::path& from, const fs::path& to) {
   TRY(const auto size, log_size(from));
-  if (size && !move_no_replace(from, to)) return fail("Unable to rotate support log.");
-  return {};
+  return size ? move_no_replace(from, to).or_say(unable_to_rotate) : Result<void>();
 }
 
 Result<void> remove_legacy_log(const fs::path& log, std::string_view name) {
@@ -69,21 +65,18 @@ Result<void> append_support_log_line(const fs::path& log, std::optional<std::str
 
   const auto folder = log.parent_path();
   if (folder.empty()) return fail("Support log folder is unavailable.");
-  if (!create_folders(folder)) return fail("Unable to create support log folder.");
+  TRY(create_folders(folder).or_say("Unable to create support log folder: "));
   TRY(require_real_directory(folder, "Support log folder"));
 
   const auto lock_file = with_suffix(log, ".lock");
   TRY(log_size(lock_file));
-  const auto lock = FileLock::wait(lock_file, LockMode::exclusive);
-  if (!lock) return fail("Unable to lock support log.");
+  TRY(const auto lock, FileLock::wait(lock_file, LockMode::exclusive).or_say("Unable to lock support log: "));
 
   if (legacy_name) TRY(remove_legacy_log(log, *legacy_name));
   TRY(make_room(log, line.size()));
-  auto file = FileWriter::open(log, Opening::append);
-  if (!file) return fail("Unable to open support log.");
-  if (!file->write(line)) return fail("Unable to write support log.");
-  if (!file->flush()) return fail("Unable to flush support log.");
-  return {};
+  TRY(auto file, FileWriter::open(log, Opening::append).or_say("Unable to open support log: "));
+  TRY(file.write(line).or_say("Unable to write support log: "));
+  return file.flush().or_say("Unable to flush support log: ");
 }
 
 std::string_view known_word(std::string_view word, std::initializer_list<std::string_view> words) {

@@ -36,7 +36,7 @@ Result<DownloadEvent> read_download_event(const fs::path& path, EventKind kind) 
   constexpr std::string_view invalid = "Download history file is invalid.";
   TRY(auto event, read_record_file<DownloadEvent>(path, max_event_size,
                                                   {.too_large = "Download history file exceeds the size limit.",
-                                                   .read = "Download history file is unreadable.",
+                                                   .read = "Download history file is unreadable: ",
                                                    .invalid = invalid}));
   if (!event) return fail("Download history file is unavailable.");
   const bool receipt = kind == EventKind::receipt;
@@ -51,7 +51,7 @@ Result<std::vector<FolderEntry>> list_scope_folder(const fs::path& folder) {
   auto entries = list_folder(folder);
   if (entries) return entries;
   if (is_not_found(entries.error())) return {};
-  return fail("Download history folder is unreadable.");
+  return std::move(entries).or_say("Download history folder is unreadable: ");
 }
 
 /// Makes room for new events. The newest filed ones stay: they keep a repeated operation from being reported twice.
@@ -77,9 +77,8 @@ Result<void> file_event(const fs::path& folder, EventKind kind, const DownloadEv
     if (!is_present(source)) return {};
   }
   // Not flushed: an event that is pending again after a power cut is sent again, which the service accepts.
-  if (!(filed_before ? remove_file(source) : move_no_replace_unflushed(source, target)))
-    return fail("Download history acknowledgement cannot be saved.");
-  return {};
+  return (filed_before ? remove_file(source) : move_no_replace_unflushed(source, target))
+      .or_say("Download history acknowledgement cannot be saved: ");
 }
 
 }  // namespace
@@ -97,7 +96,7 @@ Result<void> store_download_event(const HubAccountMetadata& account, EventKind k
   const std::lock_guard lock(history_lock);
   TRY(ensure_account_unchanged(account));
   TRY(const auto folder, scope_folder(account, kind));
-  if (!create_folders(folder)) return fail("Download history folder is unavailable.");
+  TRY(create_folders(folder).or_say("Download history folder is unavailable: "));
   for (const auto state : {pending, acknowledged, rejected}) {
     const auto path = folder / file_name(event, state);
     if (!is_present(path)) continue;
@@ -113,12 +112,12 @@ Result<void> store_download_event(const HubAccountMetadata& account, EventKind k
   if (entries.size() >= max_folder_entries)
     return fail("Download history storage limit reached. Contact Talvena support.");
 
-  constexpr std::string_view write_failed = "Download history write failed.";
+  constexpr std::string_view write_failed = "Download history write failed: ";
   return publish_file(folder / file_name(event, pending), {write_record(event)},
-                      {.create = "Download history cannot be saved.",
+                      {.create = "Download history cannot be saved: ",
                        .write = write_failed,
                        .flush = write_failed,
-                       .publish = "Download history cannot be finalized."},
+                       .publish = "Download history cannot be finalized: "},
                       fmt::format("{}.{}.tmp", event.event_id, format_uuid(random_uuid())));
 }
 

@@ -20,9 +20,8 @@ bool is_simulator(std::string_view id) { return id == "msfs-2020" || id == "msfs
 
 Result<std::optional<std::string>> find_running_simulator_process(std::string_view simulator_id) {
   if (!is_simulator(simulator_id)) return fail("The reviewer simulator process is unsupported.");
-  const auto names = list_process_names();
-  if (!names) return fail("Unable to inspect the simulator process state.");
-  for (const auto& name : *names)
+  TRY(const auto names, list_process_names().or_say("Unable to inspect the simulator process state: "));
+  for (const auto& name : names)
     if (!canonical_name(simulator_id, name).empty()) return name;
   return std::nullopt;
 }
