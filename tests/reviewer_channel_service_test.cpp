@@ -261,7 +261,7 @@ TEST_F(ReviewerChannel, AcceptsOnlyTheAcknowledgementOfThisReceipt) {
                 "Reviewer receipt acknowledgement is invalid: missing field `candidateId`"},
                {R"("status":401,"times":2)", "La session Talvena doit etre reconnectee."},
                {R"("status":403)", "Ce compte ne dispose pas du role de test Creator."},
-               {R"("status":410,"body":{"code":"REVIEW_RECEIPT_EXPIRED"})", "hub-reviewer-receipt-expired"},
+               {R"("status":410,"body":{"code":"REVIEW_RECEIPT_EXPIRED"})", "The reviewer authorization has expired."},
                {R"("status":410,"body":{})", "Talvena reviewer receipt returned HTTP 410."}}) {
     answer_once(candidate_path + "/receipt", answer);
     EXPECT_EQ(error_of(submit_native_reviewer_receipt(id, receipt)), failure);

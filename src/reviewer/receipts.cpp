@@ -25,11 +25,18 @@ Result<std::string> digest_payload(const ReviewerCandidateTestState& state) {
   return digest.sha256;
 }
 
-Result<ReviewerTestResult> conclude(const ReviewerCandidateTestState& state, const HubReviewerReceiptAck& acknowledged,
-                                    std::string_view passed) {
+/// Ends the test when the receipt is acknowledged, and when it never will be.
+Result<ReviewerTestResult> submit_and_conclude(const ReviewerCandidateTestState& state, std::string_view passed) {
+  const auto acknowledged = submit_native_reviewer_receipt(state.candidate_id, state.pending_receipt);
+  if (!acknowledged && acknowledged.error().code != reviewer_receipt_expired)
+    return std::unexpected(acknowledged.error());
   TRY(purge_reviewer_cache_and_recovery_files(state));
-  ReviewerTestResult result{state.candidate_id, "passed", std::string(passed), {}, acknowledged.receipt_sha256};
-  if (!acknowledged.approval_eligible) {
+  if (!acknowledged)
+    return fail(
+        "The previous reviewer authorization expired after Community was safely restored. Start Prepare again to run a "
+        "new simulator test.");
+  ReviewerTestResult result{state.candidate_id, "passed", std::string(passed), {}, acknowledged->receipt_sha256};
+  if (!acknowledged->approval_eligible) {
     result.status = "recorded-superseded";
     result.message = "Le recu est scelle, mais un test plus recent doit etre termine avant approbation.";
   }
@@ -95,13 +102,12 @@ Result<Json> build_native_reviewer_receipt(const HubReviewerDownloadTicket& tick
 }
 
 Result<ReviewerTestResult> send_pending_receipt(const ReviewerCandidateTestState& state) {
-  auto submitted = submit_native_reviewer_receipt(state.candidate_id, state.pending_receipt);
+  auto concluded = submit_and_conclude(state,
+                                       "Le candidat exact a ete teste dans Community; les preuves de reparation et "
+                                       "desinstallation sont scellees dans Talvena.");
   // Sending again needs only the state, and may never happen: the candidate can leave the service's list first.
-  if (!submitted) ignore(remove_archive_and_recovery_files(state), "the purge tries again");
-  TRY(const auto acknowledged, std::move(submitted));
-  return conclude(state, acknowledged,
-                  "Le candidat exact a ete teste dans Community; les preuves de reparation et desinstallation sont "
-                  "scellees dans Talvena.");
+  if (!concluded) ignore(remove_archive_and_recovery_files(state), "the purge tries again");
+  return concluded;
 }
 
 Result<ReviewerTestResult> run_reviewer_lifecycle_checks(const std::string& candidate_id) {
@@ -109,15 +115,7 @@ Result<ReviewerTestResult> run_reviewer_lifecycle_checks(const std::string& cand
   TRY(const auto state, read_compatible_reviewer_state(candidate_id));
   TRY(verify_reviewer_baseline_restored(state));
   if (state.pending_receipt.is_null()) return fail("Pending reviewer receipt is unavailable.");
-  auto submitted = submit_native_reviewer_receipt(state.candidate_id, state.pending_receipt);
-  if (!submitted && submitted.error().code == reviewer_receipt_expired) {
-    TRY(purge_reviewer_cache_and_recovery_files(state));
-    return fail(
-        "The previous reviewer authorization expired after Community was safely restored. Start Prepare again to run a "
-        "new simulator test.");
-  }
-  TRY(const auto acknowledged, std::move(submitted));
-  return conclude(state, acknowledged, "Le recu natif termine a ete scelle dans Talvena.");
+  return submit_and_conclude(state, "Le recu natif termine a ete scelle dans Talvena.");
 }
 
 }  // namespace hub

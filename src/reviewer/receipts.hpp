@@ -15,12 +15,11 @@ Result<Json> build_native_reviewer_receipt(const HubReviewerDownloadTicket& tick
                                            const ReviewerSimulatorProcessObservation& flight,
                                            const ManagedFileInventoryEntry& repaired);
 
-/// Under the candidate's lock: submits the receipt that finalizing has just stored, and purges the test once it is
-/// acknowledged.
+/// Under the candidate's lock: submits the receipt that finalizing has just stored. The test ends when the service
+/// acknowledges it, or says that it has expired.
 Result<ReviewerTestResult> send_pending_receipt(const ReviewerCandidateTestState& state);
 
-/// The same for a receipt that has waited, while Community is still as before the test. An expired one ends the test.
-/// Takes the lock.
+/// The same for a receipt that has waited, while Community is still as before the test. Takes the lock.
 Result<ReviewerTestResult> run_reviewer_lifecycle_checks(const std::string& candidate_id);
 
 }  // namespace hub

@@ -30,8 +30,8 @@ Result<HubReviewerReceiptAck> read_acknowledgement(HttpResponse& response) {
   if (response.status() == 410) {
     TRY(auto body, read_account_json_body(response));
     const auto refusal = unwrap_jsonapi_data(std::move(body));
-    if (const auto* code = refusal.find<std::string>("code"); code && *code == "REVIEW_RECEIPT_EXPIRED")
-      return refuse(reviewer_receipt_expired);
+    if (const auto* code = refusal.find<std::string>("code"); code && *code == reviewer_receipt_expired)
+      return refuse(reviewer_receipt_expired, "The reviewer authorization has expired.");
   }
   TRY(auto answer, read_account_record<HubReviewerReceiptAck>(response, receipt_texts));
   TRY(require_canonical_uuid(answer.candidate_id, "acknowledged candidate identity"));

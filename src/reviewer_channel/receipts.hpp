@@ -7,7 +7,7 @@
 namespace hub {
 
 /// The code of the failure after which the receipt will never be accepted.
-inline constexpr std::string_view reviewer_receipt_expired = "hub-reviewer-receipt-expired";
+inline constexpr std::string_view reviewer_receipt_expired = "REVIEW_RECEIPT_EXPIRED";
 
 struct HubReviewerReceiptAck {
   std::string status, candidate_id, receipt_sha256, receipt_artifact_id, receipt_artifact_sha256, native_run_id;
