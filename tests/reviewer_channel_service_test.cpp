@@ -7,7 +7,7 @@
 #include <fmt/ranges.h>
 
 #include "base/uuid.hpp"
-#include "reviewer/requests.hpp"
+#include "reviewer/commands.hpp"
 #include "reviewer_channel/channel.hpp"
 #include "reviewer_channel/receipts.hpp"
 #include "reviewer_channel/tickets.hpp"

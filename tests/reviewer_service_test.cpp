@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/uuid.hpp"
-#include "library/requests.hpp"
+#include "library/commands.hpp"
 #include "operations/managed_files.hpp"
 #include "support/installed_examples.hpp"
 #include "support/paired_account.hpp"

@@ -1,7 +1,7 @@
 #pragma once
 // Pages of the account site, opened in the user's browser.
 
-#include "account/requests.hpp"
+#include "account/commands.hpp"
 
 namespace hub {
 

@@ -2,7 +2,7 @@
 // Pairs this PC with an account: the OAuth device authorization grant (RFC 8628) with PKCE (RFC 7636). Pending
 // pairings live in memory only, and nothing is stored until a poll receives tokens.
 
-#include "account/requests.hpp"
+#include "account/commands.hpp"
 #include "account/status.hpp"
 
 namespace hub {

@@ -1,7 +1,6 @@
 #include "catalog/commands.hpp"
 
 #include "catalog/client.hpp"
-#include "catalog/requests.hpp"
 
 namespace hub {
 namespace {

@@ -3,7 +3,6 @@
 #include "candidates/private_cache.hpp"
 #include "downloads/cache_pruning.hpp"
 #include "downloads/installer_cache.hpp"
-#include "downloads/requests.hpp"
 #include "operations/activity_gate.hpp"
 #include "platform/user_folders.hpp"
 

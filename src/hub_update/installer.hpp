@@ -2,8 +2,8 @@
 // Brings the published installer into the signed update cache. A file bears the installer's name only once it has the
 // signed size and digest, and is hashed again at every use.
 
+#include "hub_update/commands.hpp"
 #include "hub_update/publication.hpp"
-#include "hub_update/requests.hpp"
 #include "operations/pinned_folder.hpp"
 
 namespace hub {

@@ -2,7 +2,7 @@
 // Takes over an add-on that was copied into a Community folder by other means. Only an install manifest is written: all
 // other files stay the user's until an update or repair replaces them.
 
-#include "install/requests.hpp"
+#include "install/commands.hpp"
 #include "registry/records.hpp"
 
 namespace hub {

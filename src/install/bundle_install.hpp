@@ -3,7 +3,7 @@
 // has. Folders, registry records and documentation change together or not at all.
 
 #include "catalog/publication.hpp"
-#include "install/requests.hpp"
+#include "install/commands.hpp"
 #include "operations/progress.hpp"
 #include "registry/records.hpp"
 

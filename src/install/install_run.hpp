@@ -2,7 +2,7 @@
 // What one install has established so far, and the steps that the single-package and the bundle pipeline share.
 
 #include "downloads/package_cache.hpp"
-#include "install/requests.hpp"
+#include "install/commands.hpp"
 #include "packages/extraction.hpp"
 
 namespace hub {

@@ -3,7 +3,7 @@
 // under a journal. After a failure the old version stands, unless only the clearing of the journal failed.
 
 #include "catalog/publication.hpp"
-#include "install/requests.hpp"
+#include "install/commands.hpp"
 #include "operations/progress.hpp"
 #include "registry/records.hpp"
 

@@ -4,7 +4,7 @@
 #include <stop_token>
 
 #include "catalog/client.hpp"
-#include "install/requests.hpp"
+#include "install/commands.hpp"
 
 namespace hub {
 

@@ -1,7 +1,7 @@
 #pragma once
 // Which of the things that a publication requires are present in one simulator. Reads only.
 
-#include "install/requests.hpp"
+#include "install/commands.hpp"
 #include "library/content_inspection.hpp"
 
 namespace hub {

@@ -5,7 +5,7 @@
 // These records name the simulators "msfs2020" and "msfs2024"; the rest of the Hub writes them with a hyphen.
 
 #include "base/time.hpp"
-#include "install_queue/requests.hpp"
+#include "install_queue/commands.hpp"
 
 namespace hub {
 

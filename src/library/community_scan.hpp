@@ -2,7 +2,7 @@
 // What one Community folder holds: every folder with what its manifests say, and every managed file checked against its
 // recorded digest. Takes no operation lock: beside a running installation it tells what it finds.
 
-#include "library/requests.hpp"
+#include "library/commands.hpp"
 
 namespace hub {
 

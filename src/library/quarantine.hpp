@@ -1,6 +1,6 @@
 #pragma once
 
-#include "library/requests.hpp"
+#include "library/commands.hpp"
 
 namespace hub {
 

@@ -1,7 +1,6 @@
 #include "packages/commands.hpp"
 
 #include "packages/documentation.hpp"
-#include "packages/requests.hpp"
 
 namespace hub {
 namespace {

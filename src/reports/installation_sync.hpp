@@ -3,7 +3,7 @@
 // No path, package name or file list leaves the PC. A failed sync is not retried: the next one makes up for it.
 
 #include "registry/records.hpp"
-#include "reports/requests.hpp"
+#include "reports/commands.hpp"
 
 namespace hub {
 

@@ -5,7 +5,7 @@
 #include "candidates/candidate_store.hpp"
 #include "operations/community_hold.hpp"
 #include "operations/progress.hpp"
-#include "reviewer/requests.hpp"
+#include "reviewer/commands.hpp"
 #include "reviewer_channel/channel_records.hpp"
 #include "simulators/target_selection.hpp"
 

@@ -2,7 +2,7 @@
 // Whether the installed candidate is still the one that the test's state describes.
 
 #include "candidates/candidate_state.hpp"
-#include "reviewer/requests.hpp"
+#include "reviewer/commands.hpp"
 #include "reviewer/test_answer.hpp"
 #include "simulators/target_selection.hpp"
 

@@ -2,7 +2,7 @@
 // The commands of a reviewer's test, and its recovery at the start. One run is one candidate in one Community folder.
 // Its state file is all that persists, and its checkpoint is written before every change.
 
-#include "reviewer/requests.hpp"
+#include "reviewer/commands.hpp"
 #include "reviewer/test_answer.hpp"
 
 namespace hub {

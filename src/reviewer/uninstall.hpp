@@ -3,7 +3,7 @@
 // not come back. Needs no ticket.
 
 #include "candidates/candidate_state.hpp"
-#include "reviewer/requests.hpp"
+#include "reviewer/commands.hpp"
 #include "reviewer/test_answer.hpp"
 
 namespace hub {

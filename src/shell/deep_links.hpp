@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "shell/requests.hpp"
+#include "shell/commands.hpp"
 
 namespace hub {
 

@@ -9,7 +9,7 @@
 //   EXPECT_EQ(error_of(install_through(hub, request)), "");
 
 #include "base/settings.hpp"
-#include "install/requests.hpp"
+#include "install/commands.hpp"
 #include "support/hub_call.hpp"
 #include "support/service_control.hpp"
 
