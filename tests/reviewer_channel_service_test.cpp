@@ -211,6 +211,7 @@ TEST_F(ReviewerChannel, RefusesHostileTickets) {
        Answers{{R"("body":{"data":{}})", "Reviewer ticket response is invalid: "},
                {R"("status":404,"text":"")", "REVIEW_TICKET_UNAVAILABLE:The reviewer ticket is no longer available."},
                {R"("status":403,"body":{"code":7})", "REVIEW_TICKET_UNAVAILABLE:The reviewer ticket is unavailable."},
+               {R"("status":410,"body":{"code":""})", "REVIEW_TICKET_UNAVAILABLE:The reviewer ticket is unavailable."},
                {R"("status":409,"body":{"data":{"code":"DEVICE_NOT_FOUND","detail":"a:b"}})", "DEVICE_NOT_FOUND:a:b"},
                {R"("status":409,"body":{"code":"BUSY"})", "Talvena reviewer ticket returned HTTP 409 (BUSY)."},
                {R"("status":500,"text":"")", "Talvena account response is invalid JSON: "}}) {

@@ -50,7 +50,7 @@ std::unexpected<Failure> describe_refusal(int status, Result<Json> body) {
   const auto document = unwrap_jsonapi_data(*std::move(body));
   const auto text_or = [&](std::string_view key, std::string_view fallback) {
     const auto* const text = document.find<std::string>(key);
-    return text ? *text : fallback;
+    return text && !text->empty() ? *text : fallback;
   };
   const auto code = text_or("code", default_code);
   if (is_terminal_reviewer_ticket_error(status, code))
