@@ -42,6 +42,8 @@ Result<NativeRegistryEntry> adopt_existing_addon(const AdoptAddonRequest& reques
 
   TRY(const auto hold, hold_community(community));
   TRY(const auto locked, lock_packages_in_order(community, {name}, make_operation_id("adopt", name)));
+  // A reviewer's test may have begun while the catalogue was asked.
+  TRY(guard_private_channel_installation(community, request.addon_id, {name}));
   TRY(recover_packages(community, locked));
   TRY(const auto binding, verify_adoption_catalog_binding(request, selected));
   TRY(check_signed_installation_unchanged(first_binding, binding));

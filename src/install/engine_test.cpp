@@ -7,6 +7,7 @@
 #include <atomic>
 
 #include "bundles/bundle_recovery.hpp"
+#include "candidates/candidate_store.hpp"
 #include "install/adoption.hpp"
 #include "install/bundle_uninstall.hpp"
 #include "install/package_uninstall.hpp"
@@ -351,6 +352,29 @@ TEST_F(Engine, ChangesNothingWhileAnotherHubIsAtWorkInTheFolder) {
   EXPECT_EQ(outcome(uninstall_bundle_package(community, "A", {})), refused);
   EXPECT_EQ(outcome(quarantine_community_folder({"A", simulator.token})), refused);
   EXPECT_EQ(everything_in(community), before);
+}
+
+TEST_F(Engine, AdoptsNothingThatAReviewersTestHasTakenMeanwhile) {
+  simulator.write("by hand/a.txt", "mine");
+  const std::string id = "20000000-0000-4000-8000-000000000001";
+  const ReviewerCandidateTestState test{.native_run_id = id,
+                                        .candidate_id = id,
+                                        .addon_id = id,
+                                        .addon_version_id = id,
+                                        .package_name = "by hand",
+                                        .target_simulator_id = "msfs-2024",
+                                        .target_token = simulator.token,
+                                        .target_path = community,
+                                        .checkpoint = "baseline-capture-intent"};
+  bool begun = false;
+  set_change_hook([&](std::string_view, const fs::path& path) {
+    if (path.filename() != "by hand" || std::exchange(begun, true)) return 0;
+    return write_reviewer_state(test) ? 0 : EIO;
+  });
+  EXPECT_THAT(adopt("by hand"), StartsWith("Cette installation appartient à une session du canal privé."));
+  set_change_hook(nullptr);
+  EXPECT_TRUE(begun);
+  EXPECT_FALSE(is_present(community / "by hand" / install_manifest_name));
 }
 
 TEST_F(Engine, UninstallsNothingThroughALinkThatAnotherUserPutsThereMeanwhile) {
