@@ -224,8 +224,9 @@ TEST_F(ReviewUnderWay, GoesOnWhereThePackagesFolderWasMovedTo) {
     const auto expected = everything_in(review.community);
     ASSERT_EQ(error_of(review.prepare()), "");
     review.fly();
-    const auto packages = data / "moved";
-    fs::rename(review.community.parent_path(), packages);
+    const auto packages = data / "moved", left = review.community;
+    fs::rename(left.parent_path(), packages);
+    if (abandons) put_file(left / "left behind/a.txt");
     put_file(packages.parent_path() / "Microsoft Flight Simulator 2024/UserCfg.opt",
              fmt::format("InstalledPackagesPath \"{}\"\n", packages.string()));
     if (abandons) {
@@ -237,7 +238,8 @@ TEST_F(ReviewUnderWay, GoesOnWhereThePackagesFolderWasMovedTo) {
       EXPECT_EQ(error_of(review.finalize()), "");
     }
     EXPECT_EQ(everything_in(packages / "Community"), expected);
-    EXPECT_FALSE(is_present(data / "Microsoft Flight Simulator 2024/Packages"));
+    EXPECT_EQ(is_present(left), abandons);
+    EXPECT_FALSE(is_present(left / "example-scenery"));
     for (const auto registry = read_native_registry().value(); const auto& entry : registry.document.entries)
       EXPECT_EQ(entry.target_path, packages / "Community");
   }

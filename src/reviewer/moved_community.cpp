@@ -21,13 +21,15 @@ bool holds_candidate(const State& state, const fs::path& community) {
   });
 }
 
-/// Nothing while the simulator still uses the recorded folder.
+/// Nothing while the simulator still has the candidate in the recorded folder. One that is left behind with other files
+/// counts as the simulator's too.
 std::optional<CommunityTarget> find_new_place(const State& state) {
   const auto kind = logical_target_for_folder(state.target_simulator_id, state.target_path);
   auto targets = detect_community_targets(/*prune_empty_defaults=*/true);
   if (!kind || !targets) return std::nullopt;
   std::erase_if(*targets, [&](const auto& target) { return !target.exists || target.logical_target != *kind; });
-  if (std::ranges::find(*targets, state.target_path, &CommunityTarget::path) != targets->end()) return std::nullopt;
+  const bool is_known = std::ranges::find(*targets, state.target_path, &CommunityTarget::path) != targets->end();
+  if (is_known && holds_candidate(state, state.target_path)) return std::nullopt;
   const auto place =
       std::ranges::find_if(*targets, [&](const auto& target) { return holds_candidate(state, target.path); });
   return place == targets->end() ? std::nullopt : std::optional(*place);
