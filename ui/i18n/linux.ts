@@ -27,8 +27,8 @@ const linuxTexts = new Map<string, Record<Language, string>>(
       en: 'The name of this PC could not be read. Try connecting your account again.',
     },
     'Secure Hub session is not available in Windows Credential Manager.': {
-      fr: 'La session du compte est inaccessible. Déverrouillez le trousseau de clés, ou reconnectez cet appareil.',
-      en: 'The account session cannot be reached. Unlock the keyring, or reconnect this device.',
+      fr: 'La session du compte est inaccessible. Déverrouillez le trousseau de clés et relancez le Hub, ou reconnectez cet appareil.',
+      en: 'The account session cannot be reached. Unlock the keyring and restart the Hub, or reconnect this device.',
     },
     'Windows Credential Manager refused the Hub session.': sessionNotStored,
     'Secure Hub session exceeds the Windows credential limit.': sessionNotStored,

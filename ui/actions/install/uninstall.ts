@@ -5,6 +5,7 @@ import { translate } from '../../i18n/translate'
 import { isNative } from '../../lib/settings'
 import { errorText } from '../../lib/text-rules'
 import type { CatalogAddon } from '../../rules/catalog/addon'
+import { isAdoptedOnly } from '../../rules/install/install-state'
 import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/installations'
 import { displayTargetName, simulatorLabel } from '../../rules/install/targets'
 import { during, mayStart } from '../../state/busy'
@@ -45,7 +46,8 @@ const isUnchanged = (addon: InstalledAddon, shown: NativeRegistryEntry): boolean
   )
 
 /** The registry knows only the folder's name; its path replaces that once detection has answered. */
-const confirmUninstall = (addonName: string, { targetName, targetToken, simulatorId }: NativeRegistryEntry) => {
+const confirmUninstall = (addonName: string, installation: NativeRegistryEntry) => {
+  const { targetName, targetToken, simulatorId } = installation
   const removes = {
     addonName,
     simulator: simulatorLabel(simulatorId) ?? translate('Simulateur de cette installation'),
@@ -61,7 +63,11 @@ const confirmUninstall = (addonName: string, { targetName, targetToken, simulato
   return askUser({
     label: translate('Désinstaller'),
     title: translate('Désinstaller cet add-on ?'),
-    text: translate('Les fichiers gérés par le Hub seront retirés de cette installation.'),
+    text: translate(
+      isAdoptedOnly(installation)
+        ? 'Le Hub ne suivra plus cet add-on. Les fichiers que vous avez copiés restent dans Community.'
+        : 'Les fichiers gérés par le Hub seront retirés de cette installation.',
+    ),
     removes,
   })
 }

@@ -50,6 +50,8 @@ export default {
   'Aucun add-on publié pour le moment': 'No add-on published yet',
   'Aucun add-on n’est disponible pour le moment. Revenez consulter le catalogue plus tard.':
     'No add-on is available at the moment. Check the catalogue again later.',
+  'Le catalogue n’est pas chargé : il manque les noms, les images et les mises à jour.':
+    'The catalogue is not loaded, so names, pictures and updates are missing.',
   'Actualiser le catalogue': 'Refresh the catalogue',
   'Rechercher un add-on…': 'Search for an add-on…',
   'Rechercher un add-on dans le catalogue': 'Search for an add-on in the catalogue',

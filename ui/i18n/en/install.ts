@@ -123,6 +123,8 @@ export default {
   'Simulateur de cette installation': 'This installation’s simulator',
   'Dossier de cette installation': 'This installation’s folder',
   'Désinstaller cet add-on ?': 'Uninstall this add-on?',
+  'Le Hub ne suivra plus cet add-on. Les fichiers que vous avez copiés restent dans Community.':
+    'The Hub will no longer follow this add-on. The files that you copied stay in Community.',
   'Les fichiers gérés par le Hub seront retirés de cette installation.':
     'The files managed by the Hub will be removed from this installation.',
   'Add-on': 'Add-on',

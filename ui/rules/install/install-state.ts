@@ -59,7 +59,7 @@ export const needsRepair = ({ integrityState }: NativeRegistryEntry) =>
   ['repair', 'incomplete', 'unavailable'].includes(integrityState)
 
 /** A folder that the Hub took over as it stood holds only the Hub's own file so far. */
-const isAdoptedOnly = ({ managedFiles, packageName }: NativeRegistryEntry) =>
+export const isAdoptedOnly = ({ managedFiles, packageName }: NativeRegistryEntry) =>
   managedFiles.length === 1 && managedFiles[0] === `${packageName}/${installManifest}`
 
 const missingFilesText = (files: Files, adoptedOnly: boolean): string => {

@@ -20,7 +20,7 @@ import {
   noLibraryFilters,
 } from '../../rules/library/listing'
 import { useMayStart } from '../../state/busy'
-import { useHub } from '../../state/hub-state'
+import { type HubState, useHub } from '../../state/hub-state'
 import { installations, installedCount, isLibraryKnown, libraryGroups } from '../../state/library'
 import { Button } from '../../widgets/Button'
 import { EmptyState } from '../../widgets/EmptyState'
@@ -120,7 +120,10 @@ const Groups = ({ groups, resetOn }: { groups: LibraryGroup[]; resetOn: string }
   )
 }
 
+const hasCatalog = (state: HubState) => state.catalogItems.length > 0
+
 const UncataloguedRow = ({ record }: { record: NativeRegistryEntry }) => {
+  const isWithdrawn = useHub(hasCatalog)
   const isPrivate = isPrivateCandidateRecord(record)
   const isBusy = !useMayStart('maintenance')
   const simulator = simulatorLabel(record.simulatorId) ?? translate('Dossier sélectionné')
@@ -138,7 +141,9 @@ const UncataloguedRow = ({ record }: { record: NativeRegistryEntry }) => {
         role="group"
         aria-label={translate`Actions pour ${record.packageName} — ${simulator}`}
       >
-        <span className="badge">{translate(isPrivate ? 'Version de test' : 'Hors catalogue actuel')}</span>
+        {(isPrivate || isWithdrawn) && (
+          <span className="badge">{translate(isPrivate ? 'Version de test' : 'Hors catalogue actuel')}</span>
+        )}
         {isPrivate ? (
           <button type="button" className="text-button" onClick={() => managePrivateInstallation(record)}>
             {translate('Gérer l’installation')}
@@ -159,7 +164,11 @@ const Uncatalogued = ({ records, resetOn }: { records: NativeRegistryEntry[]; re
     <section className="outside">
       <h2>{translate('Installés sur cet ordinateur')}</h2>
       <p className="note">
-        {translate('Ces add-ons restent installés même s’ils ne sont plus proposés au catalogue.')}
+        {translate(
+          useHub(hasCatalog)
+            ? 'Ces add-ons restent installés même s’ils ne sont plus proposés au catalogue.'
+            : 'Le catalogue n’est pas chargé : il manque les noms, les images et les mises à jour.',
+        )}
       </p>
       <ul className="panel" aria-label={translate('Installations hors catalogue')} ref={pages.list}>
         {pages.shown.map((record) => (
