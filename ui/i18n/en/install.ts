@@ -503,6 +503,8 @@ export default {
   Vérification: 'Verification',
   '{0} / {1} fichier(s)': '{0} / {1} file(s)',
   'Cache local': 'Local cache',
+  'Il faut {0} libres sur le disque du simulateur, et il en reste {1}. Libérez de la place, puis réessayez.':
+    'Installing needs {0} free on the simulator’s disk, which has {1}. Free up some space, then try again.',
   'L’espace disque est insuffisant. Libérez de la place, puis réessayez.':
     'There is not enough disk space. Free up some space, then try again.',
   'Le Hub ne peut pas accéder au dossier. Vérifiez ses autorisations, puis réessayez.':

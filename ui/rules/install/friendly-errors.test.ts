@@ -14,6 +14,10 @@ test.each([
   ['The public package response does not match its signed size.', /^Le fichier n’a pas pu être vérifié/],
   ['HTTP 503', /^Le service est momentanément inaccessible/],
   ['Insufficient disk space for safe staging and rollback.', /^L’espace disque est insuffisant/],
+  [
+    'Insufficient disk space for safe staging and rollback. Required at least 538968064 bytes, available 156237824 bytes.',
+    /^Il faut 514 Mo libres .* il en reste 149 Mo/,
+  ],
   ['Public package download failed before a response was received.', /^La connexion a été interrompue/],
   ['Package download returned an error: 503 Service Unavailable.', /^Le service est momentanément inaccessible/],
   ['Blocking signed conflict detected: Rival (rival).', /^Un dossier de Community/],

@@ -1,15 +1,17 @@
+import { formatFileSize } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
 
 /**
  * Failures of the native side in the user's words. The rules are ordered: the first one that matches gives the text,
- * and its capture groups fill the placeholders.
+ * and its capture groups fill the placeholders, a number of bytes as a file size.
  */
 export type ErrorRules = readonly (readonly [pattern: RegExp, french: string])[]
 
 export const firstMatch = (rules: ErrorRules, text: string): string | undefined => {
   for (const [pattern, french] of rules) {
     const match = pattern.exec(text)
-    if (match) return translate(french, ...match.slice(1))
+    const withSize = (group: string) => group.replace(/^(\d+) bytes$/, (_, size) => formatFileSize(Number(size)))
+    if (match) return translate(french, ...match.slice(1).map(withSize))
   }
   return undefined
 }
@@ -136,6 +138,10 @@ const operationRules: ErrorRules = [
   [
     /HTTP 40[13]|\b(?:unauthorized|forbidden)\b|\b(?:invalid|expired) (?:(?:access|refresh) )?token\b/i,
     'L’accès à cette opération a été refusé. Vérifiez votre compte dans les paramètres, puis réessayez.',
+  ],
+  [
+    /Insufficient disk space .*Required at least (\d+ bytes), available (\d+ bytes)/,
+    'Il faut {0} libres sur le disque du simulateur, et il en reste {1}. Libérez de la place, puis réessayez.',
   ],
   [/insufficient (?:disk )?space/i, 'L’espace disque est insuffisant. Libérez de la place, puis réessayez.'],
   [
