@@ -551,6 +551,8 @@ export default {
   'Fermez Microsoft Flight Simulator, puis réessayez.': 'Close Microsoft Flight Simulator, then try again.',
   'Essayez d’abord l’add-on : lancez Microsoft Flight Simulator, puis fermez-le complètement avant de finaliser le test.':
     'Try the add-on first: start Microsoft Flight Simulator, then close it completely before you finalise the test.',
+  'Ce test remplace une version publiée. Installez-la ou réparez-la avec le Hub dans ce simulateur, puis réessayez.':
+    'This test replaces a published version. Install or repair that one with the Hub in this simulator, then try again.',
   'Ce document a été supprimé ou modifié. Remettez-le en place depuis la corbeille, ou supprimez-le et réparez l’add-on.':
     'This document was deleted or changed. Restore it from the trash, or delete it and repair the add-on.',
   'Aucune application n’a pu ouvrir ce document. Installez-en une pour ce type de fichier, puis réessayez.':

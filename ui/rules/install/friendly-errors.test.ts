@@ -37,6 +37,7 @@ test.each([
   ['Close Microsoft Flight Simulator before preparing this reviewer candidate.', /^Fermez .* puis réessayez/],
   ['Close Microsoft Flight Simulator before the Hub changes the Community folder.', /^Fermez .* puis réessayez/],
   ['Launch and then fully close Microsoft Flight Simulator after preparing this candidate.', /^Essayez d’abord/],
+  ['Install the exact published predecessor with Talvena Hub before testing this update.', /^Ce test remplace/],
   ['Creator documentation file is unavailable or modified.', /^Ce document a été supprimé ou modifié/],
   ['Unable to open file: Failed to find default application', /^Aucune application n’a pu ouvrir/],
   ['HTTP 429', /^Trop de tentatives/],

@@ -76,6 +76,10 @@ const operationRules: ErrorRules = [
     'Essayez d’abord l’add-on : lancez Microsoft Flight Simulator, puis fermez-le complètement avant de finaliser le test.',
   ],
   [
+    /exact published (?:predecessor|version required by this update)/,
+    'Ce test remplace une version publiée. Installez-la ou réparez-la avec le Hub dans ce simulateur, puis réessayez.',
+  ],
+  [
     /Creator documentation file (?:is unavailable|has been modified)|inspect Creator documentation: |no Creator documentation/,
     'Ce document a été supprimé ou modifié. Remettez-le en place depuis la corbeille, ou supprimez-le et réparez l’add-on.',
   ],
