@@ -47,7 +47,7 @@ test('by keyboard alone, a newcomer installs an add-on with its dependency and u
   const installed = packagesIn(profile)
 
   await activate('Add-ons installés')
-  await hub.see('Sterne 600', '.install:first-child')
+  await hub.see('Livrée Solenne', '.install:first-child')
   await activate('Désinstaller')
   await hub.see(communityOf(profile), '.uninstall-dialog')
   await hub.press(keys.tab + keys.enter)
@@ -56,7 +56,7 @@ test('by keyboard alone, a newcomer installs an add-on with its dependency and u
   await hub.see('1 installation', '.library-status')
   assert.deepEqual(
     packagesIn(profile),
-    installed.filter((name) => name.includes('solenne')),
+    installed.filter((name) => name.includes('sterne')),
   )
 })
 
