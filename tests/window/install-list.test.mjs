@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { control, eventually, keys, makeProfile, openWindow, settings } from '../window.mjs'
-import { communityOf, packagesIn, pairAccount, slowDownloads, startSimulator } from './installing.mjs'
+import { communityOf, packagesIn, pairAccount, startSimulator } from './installing.mjs'
 import { addToList, chooseSimulator, goTo } from './steps.mjs'
 
 /** The PC of an earlier journey would still be the primary one. */
@@ -106,7 +106,7 @@ test('with two simulators the user is asked once, and an item that he postpones 
 test('what cannot be claimed says why and holds up nothing, and the synchronisation waits for no install', async () => {
   await control('PUT', '/clock', { offsetSeconds: -180 }) // more than a lease lasts
   await chooseSimulator(hub)
-  const endSlowness = await slowDownloads()
+  const download = await control('POST', '/switches', { path: '/packages/*', hold: true })
   const good = await addToList('plateau-de-corvanne')
   const unreadable = await addToList('masse-et-centrage')
   const { publicationId } = await itemOf(unreadable)
@@ -130,7 +130,7 @@ test('what cannot be claimed says why and holds up nothing, and the synchronisat
     await reaches(good, 'downloading')
     await hub.see('Synchroniser', '.account')
     assert.equal((await itemOf(good)).status, 'downloading')
-    await endSlowness()
+    await control('DELETE', `/switches/${download.id}`)
     await reaches(good, 'completed')
   } finally {
     await control('DELETE', '/switches')
