@@ -44,7 +44,7 @@ std::string fold_paths(const std::vector<std::string>& paths) {
 }
 
 /// The entries alone, or {revision, entries} for a caller that names the revision it has, if any: `entries` is null
-/// when that is still right. Their `managedFiles` are folded then.
+/// when that is still right, and the `managedFiles` of each are folded by fold_paths().
 Result<InstalledAddons> list_installed_addons(const std::optional<std::string>& known_revision) {
   TRY(auto entries, get_installed_addons());
   std::vector<AnsweredRegistryEntry> answer;

@@ -123,7 +123,7 @@ const Groups = ({ groups, resetOn }: { groups: LibraryGroup[]; resetOn: string }
 const hasCatalog = (state: HubState) => state.catalogItems.length > 0
 
 const UncataloguedRow = ({ record }: { record: NativeRegistryEntry }) => {
-  const isWithdrawn = useHub(hasCatalog)
+  const isCatalogLoaded = useHub(hasCatalog)
   const isPrivate = isPrivateCandidateRecord(record)
   const isBusy = !useMayStart('maintenance')
   const simulator = simulatorLabel(record.simulatorId) ?? translate('Dossier sélectionné')
@@ -141,7 +141,7 @@ const UncataloguedRow = ({ record }: { record: NativeRegistryEntry }) => {
         role="group"
         aria-label={translate`Actions pour ${record.packageName} — ${simulator}`}
       >
-        {(isPrivate || isWithdrawn) && (
+        {(isPrivate || isCatalogLoaded) && (
           <span className="badge">{translate(isPrivate ? 'Version de test' : 'Hors catalogue actuel')}</span>
         )}
         {isPrivate ? (
