@@ -143,8 +143,7 @@ Result<std::vector<SignedDependency>> read_dependencies(const Json& installation
     const auto* required = item.find<bool>("required");
     TRY(require_signed(required, "required"));
     dependency.required = *required;
-    TRY(auto note, optional_signed_text(item, "note", is_any_text));
-    dependency.note = std::move(note).value_or("");
+    TRY(optional_signed_text(item, "note", is_any_text));
     TRY(dependency.addon_id, optional_signed_text(item, "addonId", is_any_text));
     TRY(require_signed(dependency.kind != "addon" || !dependency.addon_id.value_or("").empty(), "addonId"));
     TRY(require_signed(ids.insert(dependency.id).second, "id"));

@@ -18,7 +18,6 @@ struct SignedConflict {
 struct SignedDependency {
   std::string id, label, kind;
   bool required = false;
-  std::string note;
   std::optional<std::string> addon_id;  // always there for the kind "addon"
 };
 

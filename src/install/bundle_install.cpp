@@ -19,7 +19,7 @@ bool contains_name(const Names& names, std::string_view name) {
 
 Result<void> check_bundle_profile(const std::optional<std::string>& profile) {
   if (!profile) return fail("Multi-package installation requires an explicit package profile.");
-  if (!is_bundle_profile(profile.value_or(""))) return fail("The bundle installer only accepts package profiles v2.");
+  if (!is_bundle_profile(*profile)) return fail("The bundle installer only accepts package profiles v2.");
   return {};
 }
 

@@ -95,7 +95,7 @@ Result<void> flush_and_confirm(InstallRun& run) {
                : flush();
   };
   TRY(unless_cancelled(run.reporter, on_all_cores(2, preflight_or_flush)));
-  return require_simulator_ready(run.request.target_simulator_id);  // the flush may have outlasted the preflight
+  return require_simulator_ready(run.request.target_simulator_id);  // both steps take their time
 }
 
 }  // namespace hub

@@ -48,8 +48,7 @@ Result<void> run_install_preflight(const InstallAddonRequest& request, const std
   TRY(require_simulator_ready(request.target_simulator_id));
   TRY(confirm_queue_claim(request, prepared, /*renew=*/true, cancelled));
   TRY(const auto refreshed, require_verified_catalog_install(request, logical_target, std::move(cancelled)));
-  TRY(check_signed_installation_unchanged(prepared, refreshed.authorization));
-  return require_simulator_ready(request.target_simulator_id);
+  return check_signed_installation_unchanged(prepared, refreshed.authorization);
 }
 
 Result<void> inspect_community_conflicts(const fs::path& community, std::string_view package_name,

@@ -207,12 +207,6 @@ Result<void> record_integrity(const fs::path& community, const CommunityScanRepo
 Result<CommunityScanReport> scan_community_folder(const ScanCommunityRequest& request) {
   TRY(const auto selected, resolve_selected_community_folder(request.target_token));
   const auto& community = selected.folder;
-  CommunityScanReport report{.scanned_at = now_rfc3339(), .target_name = community_folder_name(community)};
-  if (!is_folder(community)) {
-    report.message = is_present(community) ? "Community target is not a folder." : "Community folder does not exist.";
-    return report;
-  }
-
   TRY(auto items, list_folder(community).or_say("Unable to read Community folder: "));
   std::erase_if(items, [&](const FolderEntry& item) {
     return item.kind != EntryKind::folder && !(item.kind == EntryKind::other && is_folder(community / item.name));
@@ -227,11 +221,10 @@ Result<CommunityScanReport> scan_community_folder(const ScanCommunityRequest& re
                       }),
          "what can't be read counts as absent");
   check_all(folders);
+  CommunityScanReport report{.scanned_at = now_rfc3339(),
+                             .target_name = community_folder_name(community),
+                             .message = fmt::format("{} folder(s) detected.", folders.size())};
   for (auto& folder : folders) report.folders.push_back(result_of(std::move(folder)));
-
-  report.scanned_at = now_rfc3339();
-  report.can_scan = true;
-  report.message = fmt::format("{} folder(s) detected.", report.folders.size());
   TRY(record_integrity(community, report));
   return report;
 }

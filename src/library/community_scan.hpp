@@ -30,7 +30,7 @@ BOOST_DESCRIBE_STRUCT(CommunityScanEntry, (),
 struct CommunityScanReport {
   std::string scanned_at;
   std::string target_name;
-  bool can_scan = false;
+  bool can_scan = true;  // the page has a report of its own for when there is no native side
   std::string message;
   std::vector<CommunityScanEntry> folders;
 };

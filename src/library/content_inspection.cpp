@@ -127,12 +127,8 @@ Inspected<void> check_addon(const SignedDependency& dependency, const AddonMarke
 // ---- the simulator's own packages ----------------------------------------------------------------------------------
 
 bool is_official_package_id(std::string_view id) {
-  const auto is_alphanumeric = [](char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-  };
-  return !id.empty() && id.size() <= 128 && is_alphanumeric(id.front()) && !id.contains("..") && !id.ends_with('.') &&
-         std::ranges::all_of(id, [&](char c) { return is_alphanumeric(c) || c == '.' || c == '_' || c == '-'; }) &&
-         !is_windows_reserved_name(id);
+  return is_ascii_identifier(id, "._-", 128) && is_ascii_identifier(id.substr(0, 1), "", 1) && !id.contains("..") &&
+         !id.ends_with('.') && !is_windows_reserved_name(id);
 }
 
 /// Where the editions of a simulator keep their packages, below the folder that also holds the Community folder.
@@ -319,7 +315,7 @@ std::vector<PrerequisiteCheckItem> inspect_required_simulator_content(
   };
   std::vector<PrerequisiteCheckItem> items;
   for (std::size_t i = 0; i < dependencies.size(); ++i) {
-    const auto& [id, label, kind, required, note, addon_id] = dependencies[i];
+    const auto& [id, label, kind, required, addon_id] = dependencies[i];
     const auto found = check(i);
     const auto status = found ? present : found.error().status;
     items.push_back({id, label, kind, required, status, std::string(message_for(status, kind, logical_target)),

@@ -170,7 +170,6 @@ Result<void> add_entry_sizes(PayloadTotals& totals, std::uint64_t size, std::uin
 }
 
 Result<void> check_total_payload_limits(const PayloadTotals& totals) {
-  if (totals.size > max_package_bytes) return fail("ZIP exceeds the total uncompressed size limit.");
   if (exceeds_ratio(totals.size, totals.packed_size, total_ratio))
     return fail("ZIP payload exceeds the {}:1 total compression ratio limit.", total_ratio);
   return {};

@@ -78,7 +78,7 @@ Result<void> write_zone(const fs::path& document) {
 }
 
 /// Whether the document is there, with no link on the way to it.
-Result<bool> is_present(const fs::path& folder, std::string_view path) {
+Result<bool> has_document(const fs::path& folder, std::string_view path) {
   auto level = folder;
   for (const auto& part : fs::path(path)) {
     level /= part;
@@ -145,7 +145,7 @@ Result<void> protect_documentation_files(const fs::path& folder, const std::vect
   TRY(require_real_directory(folder, "Creator documentation root"));
   for (const auto& file : files) {
     if (!is_normalized_path(file.path)) return fail("Creator documentation path is unsafe.");
-    TRY(const bool present, is_present(folder, file.path));
+    TRY(const bool present, has_document(folder, file.path));
     if (present) TRY(mark_documentation_file(folder, join_relative_slash_path(folder, file.path)));
   }
   return {};

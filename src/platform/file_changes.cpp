@@ -92,7 +92,7 @@ struct TreeContent {
 /// that a folder without read permission gives.
 void unlock_folder(int folder) { chmod(descriptor_path(folder).c_str(), S_IRWXU); }
 
-Result<TreeContent> list_tree(int root) {
+Result<TreeContent> unlock_and_list(int root) {
   TreeContent tree;
   for (std::size_t i = 0; i < tree.folders.size(); ++i) {
     TRY(const auto locked, open_below(root, tree.folders[i], O_PATH | O_DIRECTORY));
@@ -337,7 +337,7 @@ Result<void> remove_tree(const fs::path& folder) {
   {
     TRY(const auto root, open_folder(folder, O_PATH | O_NOFOLLOW));
     unlock_folder(root);
-    TRY(const auto tree, list_tree(root));
+    TRY(const auto tree, unlock_and_list(root));
     TRY(remove_files(root, tree, folder));
     for (std::size_t i = tree.folders.size(); --i > 0;)
       TRY(remove_one(root, tree.folders[i].c_str(), folder / tree.folders[i], AT_REMOVEDIR));

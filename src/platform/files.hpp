@@ -2,7 +2,7 @@
 // File system access. Only file_changes.cpp changes the disk, and it reports each change that matters to recovery to a
 // hook, by which tests kill the process or fail the call at any single step. A failure holds strerror's text and errno,
 // never a path; the caller adds what it was doing with or_say(). Paths with a NUL byte are refused. Descriptors are
-// close-on-exec. New folders are 0700, new files 0600.
+// close-on-exec.
 
 #include <cstdint>
 #include <functional>

@@ -21,7 +21,7 @@
 
 namespace hub {
 
-/// The 54 commands of all layers.
+/// The commands of all layers.
 std::vector<Command> all_commands();
 
 /// {"error": value}
