@@ -167,6 +167,25 @@ TEST_F(Engine, KeepsWhatTheUserChangesWhileAnUpdateIsPrepared) {
   }
 }
 
+TEST_F(Engine, AProgramGoesOnWritingToTheUsersFileThatItHasOpen) {
+  const std::pair<std::string, std::function<std::string()>> cases[] = {
+      {single, [&] { return install(single_2); }},
+      {"A", [&] { return install(bundle_2); }},
+      {"C", [&] { return install(bundle_2); }},  // the new version retires it
+      {"A", [&] { return outcome(uninstall_bundle_package(community, "A", {})); }},
+  };
+  for (const auto& [name, operation] : cases) {
+    ASSERT_EQ(install(single_1) + install(bundle_1), "");
+    const auto log = community / name / "log.txt";
+    auto writer = FileWriter::open(log, Opening::replace).value();
+    ASSERT_TRUE(writer.write("before, "));
+    EXPECT_EQ(operation(), "");
+    ASSERT_TRUE(writer.write("after"));
+    EXPECT_EQ(read_file(log, 99).value_or(""), "before, after") << name;
+    for (const auto* folder : {"A", "B", "C"}) fs::remove_all(community / folder);
+  }
+}
+
 // The library may be shared: another account's simulator reads it too.
 TEST_F(Engine, InstallsWithTheUsualModesAndKeepsThoseOfTheUsersFolders) {
   const auto mode = [](const fs::path& path) { return static_cast<int>(fs::status(path).permissions()); };
@@ -280,8 +299,7 @@ TEST_F(Engine, ADiskThatFillsMeanwhileLeavesTheOldVersion) {
       expect_no_space(package, on_stage("deploy", [&] { data.fill(); }));
       data.free();
     }
-    // The bundle runs out of space under its journal, when it copies the user's file of the retired package.
-    expect_no_space(bundle_2, on_stage("deploy", [&] { packages.fill(); }));
+    packages.fill();
     expect_no_space(single_2, on_stage("none", {}));
     packages.free();
     expect_no_space(single_2, on_stage("manifest", [&] { packages.fill(); }));
