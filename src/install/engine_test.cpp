@@ -11,6 +11,7 @@
 #include "install/adoption.hpp"
 #include "install/bundle_uninstall.hpp"
 #include "install/package_uninstall.hpp"
+#include "library/installed_addons.hpp"
 #include "library/quarantine.hpp"
 #include "operations/operation_journal.hpp"
 #include "operations/package_recovery.hpp"
@@ -497,6 +498,18 @@ TEST_F(Engine, AnUpdateReplacesWhatTheAddonHadElsewhere) {
     fs::remove_all(old_place);
     fs::create_directory(old_place);
   }
+}
+
+TEST_F(Engine, AnUpdateStaysWhereOneFolderHasTwoPaths) {
+  as_ordinary_user([&] {
+    const Mount second_path(community, community.parent_path() / "Community2024");
+    ASSERT_EQ(install(single_1), "");
+    ASSERT_EQ(get_installed_addons().value().size(), 2u);
+    std::vector<std::string> remaining;
+    EXPECT_EQ(outcome(CachedExample(single_2).install(community, nullptr, &remaining)), "");
+    EXPECT_THAT(remaining, IsEmpty());
+    EXPECT_TRUE(is_file(community / single / "new.txt"));
+  });
 }
 
 TEST_F(Engine, UninstallsOnlyTheNamedInstallationAndOnlyItsFiles) {

@@ -26,8 +26,11 @@ std::set<std::string> folders_to_clear(const NativeRegistryEntry& installed) {
   return folders;
 }
 
+/// A bind mount shows one Community folder under two paths.
 bool is_same_package(const NativeRegistryEntry& a, const NativeRegistryEntry& b) {
-  return a.target_path == b.target_path && to_lower(a.package_name) == to_lower(b.package_name);
+  std::error_code unavailable;
+  return to_lower(a.package_name) == to_lower(b.package_name) &&
+         (a.target_path == b.target_path || fs::equivalent(a.target_path, b.target_path, unavailable));
 }
 
 Result<void> uninstall(const NativeRegistryEntry& entry) {
