@@ -105,7 +105,7 @@ Result<void> recover_by_journal(const fs::path& community, const LockedPackage& 
                                  : recover_uninstall(folders, journal->stage == journal_stage::committed);
   const bool over = recovered.value_or(true);
   if (!recovered) {
-    if (!is_aside || recovered.error().system_code || !folders.backup) return std::unexpected(recovered.error());
+    if (recovered.error().system_code || !folders.backup) return std::unexpected(recovered.error());
     TRY(quarantine_if_present(*folders.backup));  // the package has changed too much since
   }
   if (over) {

@@ -45,6 +45,22 @@ TEST(PackageRecovery, WhatAnotherProgramPutInPlaceIsKept) {
   }
 }
 
+TEST(PackageRecovery, AnInterruptedUninstallDoesNotBlockAPackageThatWasCopiedInSince) {
+  const TemporaryFolder data(memory_folder());
+  const Package package(data.path());
+  const std::string aside = ".talvena-uninstall-P-1";
+  put_file(package.community / aside / "a", "1");
+  put_file(package.folder / "a", "2");
+  ASSERT_TRUE(write_operation_journal(
+      package.state,
+      {.operation_kind = "uninstall", .package_name = "P", .stage = "moving-managed-files", .backup_name = aside}));
+  EXPECT_TRUE(recover(data.path()));
+  EXPECT_FALSE(is_present(package.state / "journal.json"));
+  EXPECT_EQ(read_file(package.folder / "a", 9).value_or(""), "2");
+  EXPECT_FALSE(is_present(package.community / aside));
+  EXPECT_EQ(list_folder(data / "_talvena-quarantine")->size(), 1u);
+}
+
 TEST(PackageRecovery, ADamagedJournalChangesNothing) {
   const auto sound = write_record(DurableOperationJournal{
       .operation_kind = "install", .package_name = "P", .stage = "deploying", .backup_name = ".talvena-backup-P-1"});
