@@ -279,7 +279,7 @@ TEST_F(Catalog, KeepsItsRecordOrRefuses) {
   fs::create_symlink(folder / "elsewhere", state_file);
   EXPECT_EQ(index_refusal(), "Unable to read the catalog trust state: it is not a regular file");
   fs::remove(state_file);
-  std::ofstream(state_file) << accepted.substr(0, 100);
+  put_file(state_file, accepted.substr(0, 100));
   EXPECT_TRUE(index_refusal().starts_with("Unable to read the catalog trust state: incomplete JSON"));
   EXPECT_EQ(state(), accepted.substr(0, 100));
 }

@@ -31,9 +31,7 @@ class Documentation : public testing::Test {
 
   Result<void> install(const std::string& archive_sha256 = checksum) {
     const auto file = home / "package.zip";
-    fs::remove(file);
-    auto writer = FileWriter::open(file, Opening::create_new).value();
-    ignore(writer.write(make_zip(entries)), "the archive would be missed");
+    put_file(file, make_zip(entries));
     const auto archive = ZipArchive::open(FileReader::open(file).value()).value();
     return ensure_creator_documentation(archive, binding, "Addon", "1.0", archive_sha256);
   }
@@ -98,13 +96,9 @@ TEST_F(Documentation, IsInstalledListedOpenedAndShown) {
   EXPECT_EQ(list_copy("copy"), R"({"ok":null})");
   EXPECT_THAT(list_copy("token"), StartsWith(R"({"ok":{"addonId":"Addon")"));
   ASSERT_TRUE(replace_registry_records(home / "elsewhere", {}, {"package"}));
-  const auto change = [&](std::string_view content) {
-    auto writer = FileWriter::open(folder / "readme.txt", Opening::replace).value();
-    ASSERT_TRUE(writer.write(content));
-  };
-  change("short");
+  put_file(folder / "readme.txt", "short");
   EXPECT_EQ(open("readme"), "Creator documentation file is unavailable or modified.");
-  change("Reid me");
+  put_file(folder / "readme.txt", "Reid me");
   EXPECT_EQ(open("readme"), "Creator documentation file has been modified.");
   fs::remove(folder / "docs/manual.pdf");
   EXPECT_EQ(outcome(install()), "");
@@ -156,7 +150,7 @@ TEST_F(Documentation, IsRemovedOnlyWhenUnreferencedAndUnchanged) {
 
   ASSERT_TRUE(replace_registry_records(home.path(), {}, {"package"}));
   const auto note = folder / "my notes.txt";
-  ASSERT_TRUE(FileWriter::open(note, Opening::create_new));
+  put_file(note);
   EXPECT_EQ(outcome(remove_unreferenced_documentation()), "");
   EXPECT_TRUE(fs::exists(note)) << "the user added something";
 

@@ -27,16 +27,10 @@ struct Place {
   fs::path community, state;
 };
 
-Result<void> write_new_file(const fs::path& path, std::string_view content) {
-  TRY(auto file, FileWriter::open(path, Opening::create_new));
-  return file.write(content);
-}
-
 /// A package folder with one file of its version and the install manifest.
-Result<void> write_package(const fs::path& folder, const std::string& name, const std::string& version,
-                           std::string_view operation_id, const Names& siblings) {
-  TRY(create_folder(folder));
-  TRY(write_new_file(folder / ("of-" + version), version));
+void write_package(const fs::path& folder, const std::string& name, const std::string& version,
+                   std::string_view operation_id, const Names& siblings) {
+  put_file(folder / ("of-" + version), version);
   Json::Array names(siblings.begin(), siblings.end());
   std::string manifest;
   write_json(manifest,
@@ -46,31 +40,20 @@ Result<void> write_package(const fs::path& folder, const std::string& name, cons
                           {"managedFiles", Json::Array{name + "/of-" + version, name + "/talvena-install.json"}},
                           {"packageName", name},
                           {"version", version}});
-  return write_new_file(folder / install_manifest_name, manifest);
-}
-
-Result<std::vector<NativeRegistryEntry>> records_of(const fs::path& community, const Names& names,
-                                                    const std::vector<fs::path>& folders) {
-  std::vector<NativeRegistryEntry> records;
-  for (std::size_t i = 0; i < names.size(); ++i) {
-    const auto manifest = read_optional_json_document(folders[i] / install_manifest_name);
-    if (!manifest) return fail("no manifest");
-    TRY(auto record, registry_entry_from_install_manifest({.community = community}, names[i], *manifest));
-    records.push_back(std::move(record));
-  }
-  return records;
+  put_file(folder / install_manifest_name, manifest);
 }
 
 void prepare(const fs::path& data) {
   const Place place(data);
-  fs::create_directories(place.community);
-  std::vector<fs::path> folders;
+  std::vector<NativeRegistryEntry> records;
   for (const auto& name : old_names) {
-    folders.push_back(place.community / name);
-    ASSERT_TRUE(write_package(folders.back(), name, "1", "earlier", old_names));
-    put_file(folders.back() / "user/notes.txt", "of " + name);
+    const auto folder = place.community / name;
+    write_package(folder, name, "1", "earlier", old_names);
+    put_file(folder / "user/notes.txt", "of " + name);
+    const auto manifest = read_optional_json_document(folder / install_manifest_name).value();
+    records.push_back(registry_entry_from_install_manifest({.community = place.community}, name, manifest).value());
   }
-  ASSERT_TRUE(replace_registry_records(place.community, records_of(place.community, old_names, folders).value()));
+  ASSERT_TRUE(replace_registry_records(place.community, records));
 }
 
 Result<void> recover(const fs::path& data) {
@@ -102,7 +85,7 @@ TEST_F(BundleRecovery, WhatSomebodyElsePutInPlaceIsKept) {
     std::size_t kept;
   } cases[] = {
       {"another operation's package",
-       [](const fs::path& folder) { ASSERT_TRUE(write_package(folder, "A", "3", "another operation", new_names)); }, 1},
+       [](const fs::path& folder) { write_package(folder, "A", "3", "another operation", new_names); }, 1},
       {"a copy of the old one", [](const fs::path& folder) { put_file(folder / "of-1", "1"); }, 0},
       {"a link", [](const fs::path& folder) { fs::create_symlink("/", folder); }, 1},
       {"an empty folder", [](const fs::path& folder) { fs::create_directory(folder); }, 0},
@@ -140,9 +123,7 @@ TEST_F(BundleRecovery, WhatTheUserAddedMeanwhileIsKept) {
     const Place place(data.path());
     const auto before = everything_in(place.community);
     fs::rename(place.community / "A", place.community / aside);
-    if (stage == "deploying") {
-      ASSERT_TRUE(write_package(place.community / "A", "A", "2", "operation", new_names));
-    }
+    if (stage == "deploying") write_package(place.community / "A", "A", "2", "operation", new_names);
     put_file(place.community / "A/user/notes.txt", "of A");
     put_file(place.community / "A/later", "mine");
     BundleOperationJournal journal{

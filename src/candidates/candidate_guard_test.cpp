@@ -1,7 +1,5 @@
 #include "candidates/candidate_guard.hpp"
 
-#include <fstream>
-
 #include <gtest/gtest.h>
 
 #include "base/limits.hpp"
@@ -35,10 +33,7 @@ class Candidates : public testing::Test {
     const auto allowed = guard_private_channel_installation(community_, addon_id, names, beginning);
     return allowed ? "allowed" : allowed.error().message.substr(0, 34);
   }
-  void put(const fs::path& name, std::string_view bytes) const {
-    fs::create_directories(states_);
-    std::ofstream(states_ / name) << bytes;
-  }
+  void put(const fs::path& name, std::string_view bytes) const { put_file(states_ / name, bytes); }
 
   const std::string held = "Cette installation appartient à u", unusable = "The reviewer recovery state is unr";
   TemporaryFolder folder_;

@@ -1,7 +1,5 @@
 #include "catalog/catalog_state.hpp"
 
-#include <fstream>
-
 #include <gtest/gtest.h>
 
 #include "support/sandbox.hpp"
@@ -33,9 +31,9 @@ TEST_F(CatalogState, RefusesALowerSequence) {
 
 TEST_F(CatalogState, RefusesADamagedRecord) {
   ASSERT_EQ(refusal(42, "a"), "");
-  std::ofstream(file) << "{}";
+  put_file(file, "{}");
   EXPECT_EQ(refusal(43, "b"), "Unable to read the catalog trust state: missing field `schemaVersion`");
-  std::ofstream(file) << R"({"schemaVersion": "talvena-hub-catalog-state-2", "catalogs": []})";
+  put_file(file, R"({"schemaVersion": "talvena-hub-catalog-state-2", "catalogs": []})");
   EXPECT_EQ(refusal(43, "b"), "Unable to read the catalog trust state: unknown schema talvena-hub-catalog-state-2");
   fs::remove(file);
   fs::create_symlink("elsewhere", file);

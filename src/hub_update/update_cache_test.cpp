@@ -74,11 +74,13 @@ TEST_F(UpdateCache, ClearingTouchesOnlyKnownNamesAndStopsAtAFileInUse) {
                           put("../" + std::string(64, 'A') + "/" + partial())};
   EXPECT_TRUE(clear_signed_update_cache(/*partial_only=*/true));
   EXPECT_EQ(presence(files), "+-++++++");
-  if (const auto in_use = FileReader::open(files[0])) {
+  {
+    const auto in_use = FileReader::open(files[0]);
     EXPECT_EQ(clear_signed_update_cache(false).error().message,
               "Un fichier de mise à jour est encore utilisé. Réessayez lorsque la mise à jour est terminée.");
   }
-  if (const auto preparing = lock_signed_update_cache()) {
+  {
+    const auto preparing = lock_signed_update_cache();
     EXPECT_FALSE(std::async(std::launch::async, clear_signed_update_cache, false).get());
   }
   EXPECT_TRUE(clear_signed_update_cache(false));

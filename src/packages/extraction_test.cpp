@@ -43,8 +43,7 @@ struct Unpacking {
   Result<ExtractedPackage> run(const TestPackage& package, const std::string& archive) {
     const auto signed_here = package.authorization();
     const auto file = folder / "package.zip";
-    TRY(auto writer, FileWriter::open(file, Opening::create_new));
-    TRY(writer.write(archive));
+    put_file(file, archive);
     TRY(auto opened, open_package(file, package.identity, signed_here));
     return extract_validated_package(opened, staging, package.identity.package_name, signed_here, target, reporter);
   }
@@ -264,9 +263,8 @@ TEST(Extraction, RefusesOverlappingEntries) {
   const auto start = honest.rfind("PK\1\2"), end = honest.rfind("PK\5\6");
   const auto entry = honest.substr(start, end - start);
   const TemporaryFolder folder;
-  std::ofstream(folder / "package.zip", std::ios::binary)
-      << honest.substr(0, start) + entry + entry + "PK\5\6" + little(0, 4) + little(2, 2) + little(2, 2) +
-             little(2 * entry.size(), 4) + little(start, 4) + little(0, 2);
+  put_file(folder / "package.zip", honest.substr(0, start) + entry + entry + "PK\5\6" + little(0, 4) + little(2, 2) +
+                                       little(2, 2) + little(2 * entry.size(), 4) + little(start, 4) + little(0, 2));
   EXPECT_EQ(open_package(folder / "package.zip", {}, {}).error().message,
             "Unable to read package ZIP: Its entries overlap");
 }

@@ -14,10 +14,6 @@ struct Layout {
 
 TEST(SimulatorLayout, ListsWhatWasUnpacked) {
   const TemporaryFolder folder;
-  const auto write = [&](const fs::path& name, std::string_view text) {
-    const auto file = FileWriter::open(folder / name, Opening::replace).value();
-    ASSERT_TRUE(const_cast<FileWriter&>(file).write(text));
-  };
   const ManagedFileInventory inventory = {
       {"Package/Texture/A.dds", "", 5}, {"Package/layout.json", "", 1}, {"Package/Manifest.JSON", "", 1}};
   const auto check = [&](const std::optional<std::string>& version) {
@@ -26,7 +22,7 @@ TEST(SimulatorLayout, ListsWhatWasUnpacked) {
   };
   constexpr auto manifest = R"({{"package_version": "{}", "title": "T", "creator": "C", "content_type": "SCENERY",
                                 "minimum_game_version": "1.0.0"{}}})";
-  write("Manifest.JSON", fmt::format(manifest, "1.0", ""));
+  put_file(folder / "Manifest.JSON", fmt::format(manifest, "1.0", ""));
 
   const std::string absent = "MSFS layout.json inventories a file absent from the package: texture/a.dds.",
                     unlisted = "MSFS layout.json does not inventory package file: Texture/A.dds.",
@@ -43,16 +39,16 @@ TEST(SimulatorLayout, ListsWhatWasUnpacked) {
       {R"({"path": "Texture/A.dds", "size": 5}, {"path": "texture/a.dds", "size": 5})", twice, twice},
       {"", unlisted, ""}};
   for (const auto& [entries, strict, lenient] : layouts) {
-    write("layout.json", fmt::format(R"({{"content": [{}]}})", entries));
+    put_file(folder / "layout.json", fmt::format(R"({{"content": [{}]}})", entries));
     EXPECT_EQ(check("1.0"), strict) << entries;
     EXPECT_EQ(check({}), lenient) << entries;
   }
 
-  write("layout.json", R"({"content": [{"path": "Texture/A.dds", "size": 5}]})");
+  put_file(folder / "layout.json", R"({"content": [{"path": "Texture/A.dds", "size": 5}]})");
   EXPECT_EQ(check("1.1"), "MSFS manifest.json package_version does not match the signed publication version.");
-  write("Manifest.JSON", fmt::format(manifest, " 1.0", ""));
+  put_file(folder / "Manifest.JSON", fmt::format(manifest, " 1.0", ""));
   EXPECT_EQ(check({}), "MSFS manifest.json.package_version must be a non-empty trimmed string.");
-  write("Manifest.JSON", fmt::format(manifest, "1.0", R"(, "manifest_version": -1)"));
+  put_file(folder / "Manifest.JSON", fmt::format(manifest, "1.0", R"(, "manifest_version": -1)"));
   EXPECT_EQ(check({}), "MSFS manifest.json manifest_version must be an integer.");
 }
 

@@ -1,7 +1,5 @@
 #include "registry/install_manifest.hpp"
 
-#include <fstream>
-
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
@@ -13,7 +11,7 @@ namespace {
 TEST(InstallManifest, NamesTheFilesThatAreTheHubs) {
   const TemporaryFolder folder;
   const auto reading = [&](std::string_view manifest) -> std::string {
-    std::ofstream(folder / install_manifest_name) << manifest;
+    put_file(folder / install_manifest_name, manifest);
     const auto files = read_managed_file_manifest(folder.path(), "Demo");
     return files ? fmt::format("{}", fmt::join(*files, ", ")) : files.error().message;
   };

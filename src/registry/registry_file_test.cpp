@@ -1,7 +1,5 @@
 #include "registry/registry_file.hpp"
 
-#include <fstream>
-
 #include <gtest/gtest.h>
 
 #include "base/limits.hpp"
@@ -12,7 +10,7 @@ namespace {
 
 class RegistryFile : public testing::Test {
  protected:
-  void put(std::string_view name, std::string_view bytes) { std::ofstream(folder_ / name) << bytes; }
+  void put(std::string_view name, std::string_view bytes) { put_file(folder_ / name, bytes); }
   std::string content(std::string_view name) { return read_file(folder_ / name, limits::registry).value(); }
 
   static std::string document(std::string_view version) {

@@ -1,7 +1,6 @@
 #include "simulators/community_targets.hpp"
 
 #include <algorithm>
-#include <fstream>
 
 #include <gtest/gtest.h>
 
@@ -16,7 +15,7 @@ class CommunityTargets : public testing::Test {
  protected:
   fs::path make(const fs::path& folder) { return fs::create_directories(folder_ / folder), folder_ / folder; }
   void configure(const fs::path& folder, std::string_view config) {
-    std::ofstream(make(folder) / "UserCfg.opt") << config;
+    put_file(folder_ / folder / "UserCfg.opt", config);
   }
   void configure_packages(const fs::path& folder, const fs::path& packages) {
     configure(folder, "Version 66\r\nInstalledPackagesPath \"" + packages.string() + "\"\r\n");
@@ -61,7 +60,7 @@ TEST_F(CommunityTargets, FollowTheSimulatorsOwnConfiguration) {
   configure_packages("Roaming/Microsoft Flight Simulator", elsewhere);
   EXPECT_EQ(detected(), "MSFS 2020 Steam UserCfg · Community, MSFS 2020 Steam · Community, 5");
   EXPECT_EQ(detected(true), "MSFS 2020 Steam UserCfg · Community, 5");
-  std::ofstream(standard / "file");
+  put_file(standard / "file");
   EXPECT_EQ(detected(true), "MSFS 2020 Steam UserCfg · Community, MSFS 2020 Steam · Community, 5");
 
   configure_packages("Roaming/Microsoft Flight Simulator", standard.parent_path());

@@ -1,8 +1,6 @@
 #pragma once
 // An invented simulator in a temporary folder, with packages as the Hub installs them.
 
-#include <fstream>
-
 #include "base/digest.hpp"
 #include "platform/files.hpp"
 #include "registry/install_manifest.hpp"
@@ -35,10 +33,7 @@ class InventedSimulator {
                       write_record(inventory)));
   }
 
-  void write(const fs::path& path, std::string_view content) const {
-    fs::create_directories((community / path).parent_path());
-    std::ofstream(community / path, std::ios::binary) << content;
-  }
+  void write(const fs::path& path, std::string_view content) const { put_file(community / path, content); }
 
   TemporaryFolder home;
   const fs::path community = home / "roaming/Microsoft Flight Simulator 2024/Packages/Community";
