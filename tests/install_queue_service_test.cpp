@@ -291,6 +291,7 @@ TEST_F(InstallList, KeepsAnOutcomeUntilTheServiceHasIt) {
   EXPECT_THAT(error_of(install_through(hub, request)), HasSubstr(expired));
   EXPECT_EQ(status_on_site(id), "claimed");
 
+  change_on_site(id, "lapse");  // a long outage
   control("DELETE", "/switches");
   list();
   EXPECT_EQ(status_on_site(id), "blocked download_failed");
@@ -302,7 +303,7 @@ TEST_F(InstallList, AtTheLimitExpiredClaimsOfRemovedItemsAreDropped) {
   ASSERT_EQ(error_of(claim(listed)), "");
   auto queue = read_local_queue(stored_account()).value();
   queue.claims.at(listed).pending_terminal = {"blocked", "download_failed"};
-  change_on_site(listed, "lapse");  // so that its outcome stays unsent
+  change_answers(list_path("/" + listed + "/status"), R"("status":503)");  // so that its outcome stays unsent
   for (auto removed = queue.claims.at(listed); queue.claims.size() <= 100;) {
     removed.item.id = format_uuid(random_uuid());
     queue.claims[removed.item.id] = removed;

@@ -26,7 +26,7 @@ Result<void> reconcile_claim(const QueueAccountContext& context, LocalQueue& loc
   }
   if (!check_queue_publication_identity(claim->item, item)) return {};  // the outcome is not that of this version
   const auto outcome = *claim->pending_terminal;
-  if (item.owned_by_device && is_active_queue_status(item.status)) {
+  if (is_held_by_this_device(item)) {
     // A failed report is sent again by the next refresh.
     auto answer = post_queue_item_status(context, *claim, outcome.status, outcome.reason_code);
     if (answer && is_final_queue_status(answer->status)) item = *std::move(answer);
