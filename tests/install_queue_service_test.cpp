@@ -291,8 +291,10 @@ TEST_F(InstallList, KeepsAnOutcomeUntilTheServiceHasIt) {
   EXPECT_THAT(error_of(install_through(hub, request)), HasSubstr(expired));
   EXPECT_EQ(status_on_site(id), "claimed");
 
-  change_on_site(id, "lapse");  // a long outage
+  // After a long outage the service may refuse the old lease.
+  change_on_site(id, "lapse");
   control("DELETE", "/switches");
+  change_answers(list_path("/" + id + "/status"), R"("status":409,"times":1)");
   list();
   EXPECT_EQ(status_on_site(id), "blocked download_failed");
 }

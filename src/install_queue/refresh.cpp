@@ -15,6 +15,18 @@ Result<QueueState> confirm_targets(const QueueAccountContext& context, LocalQueu
   return state;
 }
 
+/// If the service refuses the lease, as it may after a long outage, the item is claimed once more.
+Result<QueueItem> send_pending_outcome(const QueueAccountContext& context, LocalClaim& claim) {
+  const auto send = [&, outcome = *claim.pending_terminal] {
+    return post_queue_item_status(context, claim, outcome.status, outcome.reason_code);
+  };
+  auto answer = send();
+  if (answer || answer.error().code.empty()) return answer;
+  TRY(auto renewed, post_queue_claim(context, claim.item.id));
+  claim.lease_token = std::move(renewed.lease_token);
+  return send();
+}
+
 /// Brings one item of the list and its claim into agreement.
 Result<void> reconcile_claim(const QueueAccountContext& context, LocalQueue& local, QueueItem& item) {
   auto* const claim = find_stored_claim(local, item.id);
@@ -28,7 +40,7 @@ Result<void> reconcile_claim(const QueueAccountContext& context, LocalQueue& loc
   const auto outcome = *claim->pending_terminal;
   if (is_held_by_this_device(item)) {
     // A failed report is sent again by the next refresh.
-    auto answer = post_queue_item_status(context, *claim, outcome.status, outcome.reason_code);
+    auto answer = send_pending_outcome(context, *claim);
     if (answer && is_final_queue_status(answer->status)) item = *std::move(answer);
   }
   if (!is_final_queue_status(item.status)) {
