@@ -124,12 +124,27 @@ TEST_F(ReviewUnderWay, AFailedInstallKeepsAnEditThatReachedTheSnapshotThroughIts
     const auto notes = review.community / "example-scenery/mine/notes.txt";
     EXPECT_EQ(fs::hard_link_count(notes), 2u);
     put_file(notes, expected["Community/example-scenery/mine/notes.txt"] = "edited");
+    put_file(notes.parent_path() / "new.txt", expected["Community/example-scenery/mine/new.txt"] = "new");
     EXPECT_TRUE(cancel_install_operation("review"));
   });
   EXPECT_EQ(error_of(review.prepare(&application)), "Operation cancelled by user.");
   forget_cancelled_operation("review");
   EXPECT_EQ(review.picture(), expected);
   EXPECT_FALSE(review.state());
+}
+
+// The user's files of such a package stay where they are.
+TEST_F(ReviewUnderWay, AnEditInAPackageThatTheCandidateDropsDoesNotReachTheSnapshot) {
+  const auto published = bundle_package("1.0.0", {{"A", {}}, {"B", {}}});
+  auto candidate = single_package("2.0.0", {{"a.txt", "2"}}, "A");
+  candidate.identity.addon_id = published.identity.addon_id;
+  Review review(candidate, published);
+  prepare(review);
+  put_file(review.community / "B/mine/notes.txt", "edited");
+  EXPECT_EQ(error_of(review.abandon()), "");
+  EXPECT_EQ(review.picture(), before);
+  EXPECT_THAT(everything_in(review.community.parent_path() / "_talvena-quarantine"),
+              testing::Contains(testing::Pair(testing::EndsWith("/notes.txt"), "edited")));
 }
 
 TEST_F(ReviewUnderWay, OnlyAFolderWithNewFilesOfTheUserGoesToQuarantine) {

@@ -4,8 +4,10 @@
 #include <set>
 
 #include "base/limits.hpp"
+#include "base/one_of.hpp"
 #include "base/path_rules.hpp"
 #include "candidates/candidate_store.hpp"
+#include "operations/managed_files.hpp"
 #include "operations/managed_folder.hpp"
 #include "packages/documentation.hpp"
 #include "platform/state_file.hpp"
@@ -70,9 +72,11 @@ Result<bool> needs_restore(const fs::path& folder, const ReviewerPackageBaseline
   if (live && *live == InventoryDigest{baseline.inventory_sha256, baseline.file_count}) return false;
   const auto checked = check_reviewer_baseline_snapshot(baseline.snapshot_path, baseline);
   if (checked) return true;
-  // The folder was never replaced, and its snapshot has followed the user's edits through the hard links.
-  const auto kept = encode_reviewer_inventory(baseline.snapshot_path);
-  if (live && kept && *live == *kept) return false;
+  // Still linked to its snapshot, the folder was never replaced, and the snapshot has followed the user's edits.
+  std::error_code not_linked;
+  if (fs::equivalent(folder / install_manifest_name, fs::path(baseline.snapshot_path) / install_manifest_name,
+                     not_linked))
+    return false;
   TRY(is_folder(baseline.snapshot_path) ? checked : check_reviewer_baseline_snapshot(folder, baseline));
   return false;
 }
@@ -114,12 +118,16 @@ const NativeRegistryEntry* find_registry_entry_for_package(const std::vector<Nat
 Result<void> capture_reviewer_baselines(const ReviewerCandidateTestState& state, const ReviewerBaselines& baselines) {
   for (const auto& baseline : baselines) {
     if (!baseline.present) continue;
-    TRY(create_reviewer_baseline_snapshot(fs::path(state.target_path) / baseline.package_name, baseline.snapshot_path));
+    // Where the candidate drops a package, the user's own files stay, and may be edited during the test.
+    const bool stays = !is_one_of(baseline.package_name, candidate_package_names(state));
+    TRY(create_reviewer_baseline_snapshot(fs::path(state.target_path) / baseline.package_name, baseline.snapshot_path,
+                                          stays ? CopyMode::copy : CopyMode::link_if_possible));
     TRY(check_reviewer_baseline_snapshot(baseline.snapshot_path, baseline));
   }
   TRY(const auto documentation, documentation_of(state, baselines));
   for (const auto& kept : documentation)
-    if (is_folder(kept.folder)) TRY(create_reviewer_baseline_snapshot(kept.folder, kept.snapshot));
+    if (is_folder(kept.folder))
+      TRY(create_reviewer_baseline_snapshot(kept.folder, kept.snapshot, CopyMode::link_if_possible));
   TRY(const auto states, reviewer_state_folder());
   return flush_volume(states).or_say("Unable to flush reviewer snapshots: ");
 }
