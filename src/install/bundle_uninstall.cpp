@@ -71,10 +71,11 @@ Result<void> stage_bundle_uninstall(BundleOperation& operation, const InstalledB
   return replace_registry_records(operation.community, {}, bundle.package_names);
 }
 
-/// False once the user has deleted the package, or an interrupted uninstall has left only his own files.
+/// False once the user has deleted the package or put his own copy in its place, or an interrupted uninstall has left
+/// only his own files.
 Result<bool> is_installed(const fs::path& community, const std::string& name) {
   TRY(const bool present, has_community_subdirectory(community, community / name));
-  if (!present) return false;
+  if (!present || read_adopted_addon_id(community / name)) return false;
   return path_exists(community / name / install_manifest_name).or_say("Unable to inspect bundle manifest: ");
 }
 
@@ -85,7 +86,6 @@ Result<void> uninstall_as_one(const fs::path& community, const InstalledBundle& 
   TRY(operation.lock_packages(bundle.package_names));
   TRY(operation.recover());
 
-  TRY(operation.journal.registry_baseline, capture_bundle_registry_baseline(bundle.package_names, community));
   for (const auto& name : bundle.package_names) {
     TRY(const bool installed, is_installed(community, name));
     if (!installed) continue;
@@ -93,6 +93,8 @@ Result<void> uninstall_as_one(const fs::path& community, const InstalledBundle& 
     TRY(auto aside, reserve_folder_name(community, uninstall_prefix, name));
     operation.journal.entries.push_back({.package_name = name, .staging_name = std::move(aside)});
   }
+  TRY(operation.journal.registry_baseline,
+      capture_bundle_registry_baseline(package_names(operation.journal.entries), community));
   return operation.commit([&] { return stage_bundle_uninstall(operation, bundle); });
 }
 

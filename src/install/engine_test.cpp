@@ -558,9 +558,27 @@ TEST_F(Engine, UninstallsOnlyTheNamedBundleInstallation) {
 TEST_F(Engine, UninstallsABundleThatHasLostAFolder) {
   ASSERT_EQ(install(bundle_1), "");
   fs::remove_all(community / "C");
+  const auto before = everything_in(community);
+  set_change_hook([](std::string_view what, const fs::path& path) {
+    return what == "move" && path.native().contains(uninstall_prefix) ? EIO : 0;
+  });
+  EXPECT_EQ(outcome(uninstall_bundle_package(community, "A", {})),
+            "Unable to stage bundle uninstall: Input/output error (os error 5)");
+  set_change_hook(nullptr);
+  EXPECT_EQ(everything_in(community), before);
   EXPECT_EQ(outcome(uninstall_bundle_package(community, "A", {})), "");
   EXPECT_THAT(everything_in(community), IsEmpty());
   EXPECT_THAT(recorded_packages(), IsEmpty());
+}
+
+// As when the user has copied one of its folders in again.
+TEST_F(Engine, UninstallsABundleAroundAFolderThatWasAdopted) {
+  ASSERT_EQ(install(bundle_1), "");
+  fs::remove(community / "C" / install_manifest_name);
+  ASSERT_EQ(adopt("C"), "");
+  EXPECT_EQ(outcome(uninstall_bundle_package(community, "A", {})), "");
+  EXPECT_EQ(texts(), (Files{{"C/c.txt", "1"}}));
+  EXPECT_EQ(get_installed_addons().value().size(), 1u);
 }
 
 TEST_F(Engine, UninstallsNothingOfABundleThatIsDamaged) {
