@@ -50,6 +50,17 @@ test('a direct link installs once for each click, in a closed Hub too, and never
   assert.equal(await acknowledgements(), 3)
 })
 
+test('a link shows the sheet where large text puts it below the list', async () => {
+  await hub.close()
+  hub = await openWindow({ profile, environment: { GDK_DPI_SCALE: '2' } })
+  await hub.tabTo('Catalogue')
+  await hub.press(keys.enter)
+  await hub.see('1–24 sur 39')
+  await sendLink(profile, 'talvena-hub://open?slug=vent-de-travers')
+  await hub.see('25–39 sur 39') // so the list has followed
+  await hub.until(() => document.querySelector('.detail h2').getBoundingClientRect().top < innerHeight)
+})
+
 test('any other form waits on the sheet until it is confirmed, also when its acknowledgement stays silent', async () => {
   await control('POST', '/switches', { method: 'POST', path: '/api/hub-links/*', headDelay: 60_000 })
   await sendLink(profile, await siteLink('Sterne 600', { intent: 'update' }))

@@ -50,7 +50,9 @@ export const usePages = <Item,>(items: readonly Item[], { size, resetOn, chosen 
   useEffect(() => list.current?.scrollTo({ top: 0 }), [resetOn])
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a newly chosen item moves the list
   useEffect(() => {
-    if (chosen && chosenPage === current)
+    const { scrollHeight, clientHeight } = document.documentElement
+    const isPageStill = scrollHeight <= clientHeight // else it would leave what the choice has opened below the list
+    if (chosen && chosenPage === current && isPageStill)
       list.current?.children[chosen.position % size]?.scrollIntoView({ block: 'nearest' })
   }, [chosen?.id])
 

@@ -13,10 +13,9 @@ export const addonTitleId = 'addon-title'
 export const focusSearch = (): void => document.getElementById(searchFieldId)?.focus()
 
 /** The sheet's title takes the focus on a narrow page, where it is below the list, and on a second click. */
-export const selectAddon = (selectedAddonId: string): void => {
-  const isChosen = hub.getState().selectedAddonId === selectedAddonId
+export const selectAddon = (selectedAddonId: string, isSecondClick = false): void => {
   hub.setState({ selectedAddonId })
-  if (isChosen || matchMedia('(max-width: 900px)').matches) {
+  if (isSecondClick || matchMedia('(max-width: 900px)').matches) {
     requestAnimationFrame(() => document.getElementById(addonTitleId)?.focus())
   }
 }
@@ -33,9 +32,9 @@ export const clearFilters = (): void => {
 }
 
 /** Selects the add-on and resets the filters, which could hide it. */
-export const revealAddon = (selectedAddonId = hub.getState().selectedAddonId): void => {
+export const revealAddon = (addonId?: string): void => {
   resetFilters()
-  hub.setState({ selectedAddonId })
+  if (addonId) selectAddon(addonId)
 }
 
 export const toggleQueued = (id: string): void =>

@@ -22,7 +22,12 @@ type AddonCardProps = {
 export const AddonCard = memo(({ addon, installed, selected, queued, running }: AddonCardProps) => {
   return (
     <li className="addon-card" data-talv-simulator={addon.compatibility.map((id) => id.replace('-', '')).join(' ')}>
-      <button type="button" className="addon-open" aria-pressed={selected} onClick={() => selectAddon(addon.id)}>
+      <button
+        type="button"
+        className="addon-open"
+        aria-pressed={selected}
+        onClick={() => selectAddon(addon.id, selected)}
+      >
         <AddonArtwork key={addon.id} addon={addon} variant="addon-thumb" />
         <span>
           <strong className="addon-name" title={addon.name}>
