@@ -18,6 +18,7 @@ import {
 import { problemText } from '../../rules/install-list/list-texts'
 import { during, mayStart } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
+import { clearNotice } from '../../state/navigation'
 import { duringRun } from '../install/run'
 import { confirmedTargets, runnerContextFor, showItemProblem, showListError } from './list-context'
 import { type RunEnd, runInstallListItem } from './list-runner'
@@ -56,6 +57,7 @@ const runItem = async (item: QueueItem, isCurrent: () => boolean): Promise<RunEn
   if (!isCurrent()) return end
   if (end === 'deferred') hub.setState(({ deferredItemIds }) => ({ deferredItemIds: [...deferredItemIds, item.id] }))
   if (end === 'retry') {
+    clearNotice() // it asks the user to try again
     showItemProblem(item.id, translate('Le téléchargement n’a pas abouti. Le Hub le reprendra automatiquement.'))
   }
   if (end === 'waiting-simulator') {

@@ -153,8 +153,8 @@ export default {
   'Le disque qui contient Community n’est pas monté. Connectez-le, puis réessayez.':
     'The disk that holds Community is not mounted. Connect it, then try again.',
   'Gérer l’installation privée': 'Manage private installation',
-  'Un dossier de Community est incompatible avec cet add-on. Dans Add-ons installés, utilisez « Détecter les add-ons » pour le mettre de côté, puis réessayez.':
-    'A folder in Community is incompatible with this add-on. In Installed add-ons, use “Detect add-ons” to set it aside, then try again.',
+  'Le dossier « {0} » de Community est incompatible avec cet add-on. Déplacez-le hors de Community, puis réessayez. Dans Add-ons installés, « Détecter les add-ons » permet de l’ouvrir.':
+    'The folder “{0}” in Community is incompatible with this add-on. Move it out of Community, then try again. In Installed add-ons, “Detect add-ons” lets you open it.',
   'Disponible dans l’application Talvena Hub pour Windows.': 'Available in the Talvena Hub application for Windows.',
   'à confirmer': 'to confirm',
   'Une destination sélectionnée n’est plus disponible.': 'A selected destination is no longer available.',

@@ -20,7 +20,7 @@ test.each([
   ],
   ['Public package download failed before a response was received.', /^La connexion a été interrompue/],
   ['Package download returned an error: 503 Service Unavailable.', /^Le service est momentanément inaccessible/],
-  ['Blocking signed conflict detected: Rival (rival).', /^Un dossier de Community/],
+  ['Blocking signed conflict detected: Rival (v2) (rival). Keep one.', /^Le dossier « rival » de Community est/],
   ['The conflicting folder Rival differs from this package in letter case alone.', /^Le dossier « Rival » de/],
   ['Another operation is already running in this Community folder.', /^Une autre session/],
   ['Unable to recover Community target: its disk is not mounted.', /^Le disque qui contient Community/],

@@ -157,8 +157,8 @@ const operationRules: ErrorRules = [
     'Le service est momentanément inaccessible. Vérifiez votre connexion Internet, puis réessayez.',
   ],
   [
-    /Blocking signed conflict detected/i,
-    'Un dossier de Community est incompatible avec cet add-on. Dans Add-ons installés, utilisez « Détecter les add-ons » pour le mettre de côté, puis réessayez.',
+    /Blocking signed conflict detected: .+? \(([^()]+)\)\./,
+    'Le dossier « {0} » de Community est incompatible avec cet add-on. Déplacez-le hors de Community, puis réessayez. Dans Add-ons installés, « Détecter les add-ons » permet de l’ouvrir.',
   ],
 ]
 
