@@ -1,4 +1,3 @@
-import '../catalog/dock.css'
 import { Download, RefreshCw, Trash2, Wrench } from 'lucide-react'
 import { clearPendingRequest, runPendingInstallRequest } from '../../actions/links/pending-request'
 import { translate } from '../../i18n/translate'

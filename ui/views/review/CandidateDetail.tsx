@@ -1,4 +1,3 @@
-import '../catalog/dock.css'
 import { Check, ChevronDown, Download, ShieldCheck, Trash2, Wrench } from 'lucide-react'
 import { useState } from 'react'
 import { managePrivateInstallation } from '../../actions/review/private-installation'
