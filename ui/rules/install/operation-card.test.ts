@@ -41,6 +41,11 @@ test('a message loses its control characters and secrets', () => {
   expect(message).not.toContain('hunter2')
 })
 
+test('a folder that was set aside can be found again', () => {
+  const moved = record({ action: 'resolve', status: 'done', message: 'Conflit résolu', detail: '/sim/aside/old' })
+  expect(cardMessage(moved)).toBe('Conflit résolu · /sim/aside/old')
+})
+
 test('the summary names only the states that occur', () => {
   const records = (['done', 'error', 'done'] as const).map((status) => record({ status }))
   expect(operationsSummary(records)).toBe('2 terminés · 1 erreur')

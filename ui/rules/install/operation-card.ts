@@ -6,8 +6,11 @@ import { redactDiagnosticText } from '../support/redact'
 import { isInstallKind, isRunning, type OperationAction, type OperationRecord } from './operation-record'
 import { failureLabel, isCount, operationMessage, stageLabel } from './progress'
 
-/** Native messages may quote secrets and control characters. */
-export const cardMessage = (record: OperationRecord): string => redactDiagnosticText(operationMessage(record))
+/** Native messages may quote secrets and control characters. For a folder that was set aside, it also says where to. */
+export const cardMessage = (record: OperationRecord): string => {
+  const place = record.action === 'resolve' && record.status === 'done' ? record.detail : undefined
+  return redactDiagnosticText([operationMessage(record), place].filter(Boolean).join(' · '))
+}
 
 const actionWords: Partial<Record<OperationAction, string>> = {
   repair: 'Réparation',
