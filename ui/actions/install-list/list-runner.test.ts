@@ -109,6 +109,10 @@ test.each<[string, Changes, string, string[]?]>([
 test.each<[string, () => Promise<QueueItem>]>([
   ['answered with another status', async () => ({ ...item, status: 'cancelled' })],
   ['refused', () => Promise.reject(refused)],
+  [
+    'sent after a reading gave the claim up',
+    () => Promise.reject(new Error('Installation claim is unavailable on this PC.')),
+  ],
 ])('a heartbeat that is %s cancels the install; one that gets no answer does not', async (_name, badAnswer) => {
   const cancel = vi.fn()
   const status = vi.fn<RunnerContext['queue']['status']>()

@@ -51,7 +51,7 @@ export const findQueuedAddon = (addons: readonly CatalogAddon[], item: QueueItem
 
 /** The service has taken the item away, or the lease has run out without an answer. */
 export const isClaimLost = (failure: unknown): boolean =>
-  /Installation list changed|Queue claim or destination expired/.test(errorText(failure))
+  /Installation list changed|Queue claim or destination expired|claim (?:is )?unavailable/.test(errorText(failure))
 
 const noConnection =
   /network unavailable|offline|temporarily unavailable|connection was interrupted|before a response was received|ended before its expected size|returned an error: 5|HTTP (?:40[13]|429|5\d\d)|authorization-expired|Unable to (?:refresh the signed catalog|fetch the Creator document|read Talvena account response)|Catalogue indisponible/i
