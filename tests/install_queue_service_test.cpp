@@ -299,6 +299,19 @@ TEST_F(InstallList, KeepsAnOutcomeUntilTheServiceHasIt) {
   EXPECT_EQ(status_on_site(id), "blocked download_failed");
 }
 
+TEST_F(InstallList, AnOutcomeIsVoidOnceAnotherPcHasTheItem) {
+  const auto id = *queue_addon().queue_item_id;
+  ASSERT_EQ(error_of(claim(id)), "");
+  change_answers(list_path("/" + id + "/status"), R"("status":503)");
+  EXPECT_NE(report({id, "cancelled"}), "");
+  const auto account = control("GET", "/account");
+  auto item = account.find<Json::Array>("list")->front();
+  item.if_object()->push_back({"owner", "another-pc"});
+  control("PATCH", "/account", write_record(Json(Json::Object{{"list", Json::Array{sorted_by_key(item)}}})));
+  EXPECT_EQ(list().items.at(0).status, "claimed");
+  EXPECT_THAT(claims(), IsEmpty());
+}
+
 TEST_F(InstallList, AtTheLimitExpiredClaimsOfRemovedItemsAreDropped) {
   const auto request = queue_addon();
   const auto listed = *request.queue_item_id, next = add_to_list(request.package_name);

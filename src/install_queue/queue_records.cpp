@@ -33,8 +33,8 @@ bool is_held_by_this_device(const QueueItem& item) {
          (is_active_queue_status(item.status) || (item.status == "pending" && item.reason_code == "lease_expired"));
 }
 
-bool is_returned_to_list(const QueueItem& item) {
-  return item.status == "pending" && !item.reason_code && !item.owned_by_device;
+bool is_lost_to_this_device(const QueueItem& item) {
+  return !item.owned_by_device && !is_final_queue_status(item.status);
 }
 
 bool lease_outlasts(const QueueItem& item, Instant instant) {

@@ -74,8 +74,8 @@ bool is_final_queue_status(std::string_view status);
 
 /// The service has this PC working on the item, or had until its lease lapsed.
 bool is_held_by_this_device(const QueueItem& item);
-/// The user has put the item back on the list, so a claim on it is void.
-bool is_returned_to_list(const QueueItem& item);
+/// The user has put the item back on the list, or another PC has taken it: a claim on it is void.
+bool is_lost_to_this_device(const QueueItem& item);
 /// False too for an item without a readable expiry.
 bool lease_outlasts(const QueueItem& item, Instant instant);
 

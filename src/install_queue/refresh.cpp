@@ -30,8 +30,8 @@ Result<QueueItem> send_pending_outcome(const QueueAccountContext& context, Local
 /// Brings one item of the list and its claim into agreement.
 Result<void> reconcile_claim(const QueueAccountContext& context, LocalQueue& local, QueueItem& item) {
   auto* const claim = find_stored_claim(local, item.id);
-  if (!claim || !(claim->pending_terminal || is_returned_to_list(item))) return {};
-  if (is_returned_to_list(item)) {
+  if (!claim || !(claim->pending_terminal || is_lost_to_this_device(item))) return {};
+  if (is_lost_to_this_device(item)) {
     if (claim->lease_token.empty()) return {};  // a slow service may still grant it
     local.claims.erase(item.id);
     return write_local_queue(local, context.metadata);
