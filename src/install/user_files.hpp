@@ -9,7 +9,7 @@ namespace hub {
 /// The add-on as which the folder was adopted; nothing for a folder that the Hub installed or does not know.
 std::optional<std::string> read_adopted_addon_id(const fs::path& package_folder);
 
-/// Copies the user's files from the previous version of a package into its staging folder.
+/// Links or copies the user's files from the previous version of a package into its staging folder.
 ///
 /// An adopted add-on never told the Hub which files are its own, so there a path that the new version brings too counts
 /// as the add-on's, and is replaced. Anywhere else such a collision fails.

@@ -32,8 +32,8 @@ Result<std::vector<PackageFile>> inventory_managed_folder_except(const fs::path&
 bool holds_only_own_work(const fs::path& folder, std::span<const std::string> managed,
                          const std::optional<fs::path>& original);
 
-/// Copies the user's own files of the previous version into the new one, and refuses to replace any file there. Callers
-/// flush the volume before the previous version goes.
+/// Brings the user's own files of the previous version into the new one, by hard links where possible, and refuses to
+/// replace any file there. Callers flush the volume before the previous version goes.
 Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, const fs::path& staging,
                                            std::span<const std::string> managed);
 
