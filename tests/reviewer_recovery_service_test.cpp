@@ -161,6 +161,19 @@ TEST_F(ReviewUnderWay, OnlyAFolderWithNewFilesOfTheUserGoesToQuarantine) {
   EXPECT_THAT(everything_in(quarantine), testing::Contains(testing::Pair(testing::EndsWith("/livery.dds"), "mine")));
 }
 
+// To save space, for example.
+TEST_F(ReviewUnderWay, EndsWhenTheUserHasMovedThePackageAndPutALinkInItsPlace) {
+  auto review = single_update();
+  prepare(review);
+  const auto package = review.community / "example-scenery", place = profile / "larger disk";
+  fs::rename(package, place);
+  fs::create_directory_symlink(place, package);
+  const auto moved = everything_in(place);
+  EXPECT_EQ(error_of(review.abandon()), "");
+  EXPECT_EQ(review.picture(), before);
+  EXPECT_EQ(everything_in(place), moved);
+}
+
 TEST_F(ReviewUnderWay, AbandoningSettlesAnUninstallThatStoppedHalfway) {
   auto review = single_update();
   prepare(review);

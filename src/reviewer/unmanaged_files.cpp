@@ -78,8 +78,8 @@ Result<void> return_quarantined_bundle_package_folders(const fs::path& community
 
 Result<void> discard_tested_folder(const fs::path& community, const fs::path& folder,
                                    const ReviewerPackageBaseline& baseline) {
-  TRY(const bool present, has_community_subdirectory(folder.parent_path(), folder));
-  if (!present) return {};
+  TRY(const auto found, inspect_if_present(folder));  // a link that the user has put there is moved, not followed
+  if (!found) return {};
   auto managed = read_managed_file_manifest(folder, baseline.package_name).value_or(std::vector<std::string>());
   managed.emplace_back(marker_name);
   if (!holds_only_own_work(folder, managed, baseline.snapshot_path)) {
