@@ -20,18 +20,11 @@ namespace {
 
 // ---- the measured work, each in its own process --------------------------------------------------------------------
 
-SignedInstallAuthorization signed_with(const std::string& manifest_sha256) {
-  auto authorization = TestPackage().authorization();
-  authorization.canonical_manifest_sha256.reset();
-  if (manifest_sha256 != "-") authorization.canonical_manifest_sha256 = manifest_sha256;
-  return authorization;
-}
-
 /// "prove" first reads the archive for its own digest, as that of a package from the cache is, and unpacks it then.
 Result<void> work(std::string_view what, const fs::path& folder) {
   const auto archive = folder / "package.zip";
-  TRY(const auto manifest, read_file(folder / "manifest", 64));
-  const auto authorization = signed_with(manifest);
+  auto authorization = TestPackage().authorization();
+  TRY(authorization.canonical_manifest_sha256, read_file(folder / "manifest", 64));
   const auto identity = TestPackage().identity;
   constexpr auto target = "msfs-2024-community";
   if (what == "prove") TRY(hash_file_with_size(archive));
@@ -49,15 +42,14 @@ Result<void> work(std::string_view what, const fs::path& folder) {
 
 void write(const fs::path& file, const std::string& bytes) { std::ofstream(file, std::ios::binary) << bytes; }
 
-void make_scenery(const fs::path& folder) {
-  const auto package = large_scenery();
+void make(const fs::path& folder, const TestPackage& package) {
   write(folder / "package.zip", package.archive());
   write(folder / "manifest", sha256_lower_hex(package.manifest()));
 }
 
-void make_small_files(const fs::path& folder) {
-  write(folder / "package.zip", make_zip(make_package(200000, [](std::size_t) { return 40; }).entries));
-  write(folder / "manifest", "-");
+/// About as many as a manifest can list.
+TestPackage small_files() {
+  return make_package(80000, [](std::size_t) { return 40; });
 }
 
 // ---- measuring -----------------------------------------------------------------------------------------------------
@@ -116,8 +108,8 @@ void run_all(const fs::path& folder, int rounds) {
   compare_with("3,400 files proved and unpacked", "prove",
                "openssl dgst -sha256 package.zip && bsdtar -xf package.zip -C unpacked");
   measure(ours("make-small-files"));
-  compare_with("200,000 small entries judged", "judge", "bsdtar -tf package.zip");
-  compare_with("200,000 small entries unpacked", "unpack", "bsdtar -xf package.zip -C unpacked");
+  compare_with("80,000 small entries judged", "judge", "bsdtar -tf package.zip");
+  compare_with("80,000 small entries unpacked", "unpack", "bsdtar -xf package.zip -C unpacked");
 }
 
 }  // namespace
@@ -132,9 +124,9 @@ int main(int count, char** arguments) {
     run_all(own, count > 3 ? std::atoi(arguments[3]) : 5);
     fs::remove_all(own);
   } else if (what == "make-scenery") {
-    make_scenery(folder);
+    make(folder, large_scenery());
   } else if (what == "make-small-files") {
-    make_small_files(folder);
+    make(folder, small_files());
   } else if (const auto done = work(what, folder); !done) {
     fmt::print(stderr, "{}\n", done.error().message);
     return 1;

@@ -88,7 +88,7 @@ Result<void> check(const Request& request) {
     for (const auto& file : plan) bytes += file.size_bytes;
     fmt::print("{}: {} files, {} bytes\n", name, plan.size(), bytes);
   }
-  if (opened.manifest->documentation) fmt::print("{} documents\n", opened.manifest->documentation->size());
+  if (opened.manifest.documentation) fmt::print("{} documents\n", opened.manifest.documentation->size());
   return {};
 }
 

@@ -62,7 +62,8 @@ struct InstallationContract {
 /// What exactly was signed for one package.
 struct SignedInstallAuthorization {
   std::optional<std::uint64_t> catalog_sequence, package_byte_size;
-  std::optional<std::string> publication_id, addon_version_id, catalog_id, canonical_manifest_sha256;
+  std::optional<std::string> publication_id, addon_version_id, catalog_id;
+  std::string canonical_manifest_sha256;
   InstallationContract contract;
 };
 

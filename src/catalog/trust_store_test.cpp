@@ -107,7 +107,7 @@ TEST(TrustStore, OnlyTheSequenceMayChangeDuringAnInstall) {
   auto later = prepared;
   later.catalog_sequence = 43;
   EXPECT_TRUE(check_signed_installation_unchanged(prepared, later));
-  later.canonical_manifest_sha256->back() = 'x';
+  later.canonical_manifest_sha256.back() = 'x';
   EXPECT_FALSE(check_signed_installation_unchanged(prepared, later));
 }
 

@@ -52,8 +52,8 @@ Result<void> deploy_bundle_packages(BundleOperation& operation, const InstallRun
   std::vector<NativeRegistryEntry> records;
   for (const auto& package : prepared) records.push_back(package.entry);
   TRY(replace_registry_records(run.community, std::move(records), package_names(operation.journal.entries)));
-  if (!archive.manifest || !archive.manifest->documentation) return {};
-  return ensure_creator_documentation(archive.archive, *archive.manifest->documentation, run.request.addon_id,
+  if (!archive.manifest.documentation) return {};
+  return ensure_creator_documentation(archive.archive, *archive.manifest.documentation, run.request.addon_id,
                                       run.request.version, run.sha256);
 }
 

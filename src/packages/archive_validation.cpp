@@ -30,7 +30,7 @@ std::vector<Result<std::string>> read_first_bytes(const ZipArchive& archive) {
 /// What one pass over the entries of an archive has seen.
 class Scan {
  public:
-  Scan(const ZipArchive& archive, const CanonicalManifestFiles* files)
+  Scan(const ZipArchive& archive, const CanonicalManifestFiles& files)
       : archive_(archive), files_(files), first_bytes_(read_first_bytes(archive)) {
     taken_.reserve(archive.entries().size());
   }
@@ -43,22 +43,17 @@ class Scan {
     if (path.empty() || path == canonical_manifest_name) return {};
     TRY(check_not_reserved(path));
     const auto root = fmt::format("{}/", package_name);
-    if (files_ && !path.starts_with(root))
+    if (!path.starts_with(root))
       return fail("Signed tvpkg-1 payload entry is outside its declared root folder: {}.", path);
-    if (path == package_name) return {};
-    if (path.starts_with(root)) path.erase(0, root.size());
+    path.erase(0, root.size());
     TRY(check_entry_content_policy(path, entry.size, entry.packed_size, ContentPolicyMode::strict));
     TRY(check_first_bytes(index, path));
     TRY(check_collision(path));
     TRY(add_size(entry));
-    ValidatedArchiveEntry file{std::move(path), {}, index, entry.size};
-    if (files_) {
-      const auto* listed = find_listed(file.path);
-      if (!listed) return fail("Canonical manifest does not inventory package file: {}.", file.path);
-      TRY(check_listed_size(*listed, entry, file.path));
-      file.sha256 = listed->sha256;
-    }
-    plan.push_back(std::move(file));
+    const auto* listed = find_listed(path);
+    if (!listed) return fail("Canonical manifest does not inventory package file: {}.", path);
+    TRY(check_listed_size(*listed, entry, path));
+    plan.push_back({std::move(path), listed->sha256, index, entry.size});
     return {};
   }
 
@@ -147,8 +142,8 @@ class Scan {
   }
 
   const CanonicalManifestFile* find_listed(std::string_view path) const {
-    const auto found = files_->find(path);
-    return found == files_->end() ? nullptr : &found->second;
+    const auto found = files_.find(path);
+    return found == files_.end() ? nullptr : &found->second;
   }
 
   static Result<void> check_listed_size(const CanonicalManifestFile& listed, const ZipEntry& entry,
@@ -158,7 +153,7 @@ class Scan {
   }
 
   const ZipArchive& archive_;
-  const CanonicalManifestFiles* files_;
+  const CanonicalManifestFiles& files_;
   const std::vector<Result<std::string>> first_bytes_;
   std::unordered_set<std::string> taken_;
   PayloadTotals totals_;
@@ -175,22 +170,21 @@ const std::string* find_absent(const CanonicalManifestFiles& files, const Taken&
 }
 
 Result<ExtractionPlan> plan_packed_folder(const OpenedPackage& package, std::string_view package_name) {
-  const auto* files = package.manifest ? &package.manifest->files : nullptr;
+  const auto& files = package.manifest.files;
   Scan scan(package.archive, files);
   ExtractionPlan plan;
   plan.reserve(package.archive.entries().size());
   for (std::size_t i = 0; i < package.archive.entries().size(); ++i) TRY(scan.take_packed_file(i, package_name, plan));
-  if (files)
-    if (const auto* absent = find_absent(*files, plan, &ValidatedArchiveEntry::path))
-      return fail("Canonical manifest inventories a file absent from the package: {}.", *absent);
+  if (const auto* absent = find_absent(files, plan, &ValidatedArchiveEntry::path))
+    return fail("Canonical manifest inventories a file absent from the package: {}.", *absent);
   return plan;
 }
 
 /// The payload files of a recipe archive, validated when its first package is planned.
 Result<const SourceInventory*> scan_sources(OpenedPackage& package, bool mapped) {
   if (package.sources) return &*package.sources;
-  const auto& files = package.manifest->files;
-  Scan scan(package.archive, &files);
+  const auto& files = package.manifest.files;
+  Scan scan(package.archive, files);
   SourceInventory sources;
   for (std::size_t i = 0; i < package.archive.entries().size(); ++i)
     TRY(mapped ? scan.take_mapped_source(i, sources) : scan.take_recipe_source(i, sources));
@@ -204,7 +198,6 @@ Result<const SourceInventory*> scan_sources(OpenedPackage& package, bool mapped)
 
 Result<ExtractionPlan> plan_recipe1(OpenedPackage& package, const InstallationContract& contract,
                                     std::string_view target) {
-  if (!package.manifest) return fail("Signed install-recipe-1 package has no canonical manifest binding.");
   TRY(const auto* const sources, scan_sources(package, false));
   TRY(check_recipe1_required_sources(contract, target, *sources));
   return expand_recipe1(contract, target, *sources);
@@ -212,7 +205,6 @@ Result<ExtractionPlan> plan_recipe1(OpenedPackage& package, const InstallationCo
 
 Result<ExtractionPlan> plan_mapped_package(OpenedPackage& package, std::string_view package_name,
                                            const InstallationContract& contract, std::string_view target) {
-  if (!package.manifest) return fail("Signed profile v2 package has no canonical manifest binding.");
   const auto mapping = std::ranges::find_if(contract.mappings, [&](const PackageMapping& mapped) {
     return mapped.target == target && mapped.destination == package_name;
   });

@@ -9,7 +9,7 @@ namespace hub {
 /// An archive opened and read once for an operation, whatever the number of packages in it.
 struct OpenedPackage {
   ZipArchive archive;
-  std::optional<CanonicalPackageManifest> manifest;
+  CanonicalPackageManifest manifest;
   std::optional<SourceInventory> sources;  // set when the first package of a recipe archive is planned
 };
 

@@ -210,16 +210,15 @@ Result<void> check_identity(const Json& root, const PackageIdentity& identity) {
 
 }  // namespace
 
-Result<std::optional<CanonicalPackageManifest>> read_canonical_package_manifest(
-    const ZipArchive& archive, const PackageIdentity& identity, const SignedInstallAuthorization& authorization) {
-  if (!authorization.canonical_manifest_sha256) return std::nullopt;
-  TRY(const auto expected, normalize_sha256_value(*authorization.canonical_manifest_sha256));
+Result<CanonicalPackageManifest> read_canonical_package_manifest(const ZipArchive& archive,
+                                                                 const PackageIdentity& identity,
+                                                                 const SignedInstallAuthorization& authorization) {
+  TRY(const auto expected, normalize_sha256_value(authorization.canonical_manifest_sha256));
   TRY(const auto* const entry, find_manifest_entry(archive));
   TRY(const auto text, read_manifest_text(archive, *entry));
   if (const auto found = sha256_lower_hex(text); found != expected)
     return fail("Canonical manifest SHA-256 mismatch. Expected {}, got {}.", expected, found);
-  TRY(auto manifest, parse_canonical_manifest(text, identity, authorization));
-  return manifest;
+  return parse_canonical_manifest(text, identity, authorization);
 }
 
 Result<CanonicalPackageManifest> parse_canonical_manifest(std::string_view text, const PackageIdentity& identity,

@@ -47,9 +47,9 @@ struct PackageIdentity {
   std::string package_name, addon_id, version;
 };
 
-/// Nothing when the publication names no manifest.
-Result<std::optional<CanonicalPackageManifest>> read_canonical_package_manifest(
-    const ZipArchive& archive, const PackageIdentity& identity, const SignedInstallAuthorization& authorization);
+Result<CanonicalPackageManifest> read_canonical_package_manifest(const ZipArchive& archive,
+                                                                 const PackageIdentity& identity,
+                                                                 const SignedInstallAuthorization& authorization);
 
 /// The same for the manifest's text, whose digest has been verified.
 Result<CanonicalPackageManifest> parse_canonical_manifest(std::string_view text, const PackageIdentity& identity,

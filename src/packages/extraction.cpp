@@ -119,8 +119,7 @@ struct Unpacker {
   ZipReader reader{archive};
   Sha256 sum{};
 
-  /// Returns the file's digest.
-  Result<Digest> unpack(const ValidatedArchiveEntry& file) {
+  Result<void> unpack(const ValidatedArchiveEntry& file) {
     TRY(reader.open(archive.entries()[file.entry_index]).or_say("Unable to read ZIP entry: "));
     TRY(auto target, staging.create_file(file.path).or_say("Unable to create package file: "));
     std::uint64_t size = 0;
@@ -138,10 +137,9 @@ struct Unpacker {
     target.begin_flush();  // starts writeback now, so that the flush before the swap has little to do
     TRY(target.close().or_say("Unable to write package file: "));
     if (size != file.size_bytes) return fail("ZIP entry size does not match its declaration: {}.", file.path);
-    const auto digest = sum.finish();
-    if (file.sha256 && digest != *file.sha256) return fail("Canonical manifest file SHA-256 mismatch: {}.", file.path);
+    if (sum.finish() != file.sha256) return fail("Canonical manifest file SHA-256 mismatch: {}.", file.path);
     progress.add_file();
-    return digest;
+    return {};
   }
 };
 
@@ -153,32 +151,26 @@ std::vector<std::size_t> by_size(const ExtractionPlan& plan) {
   return order;
 }
 
-Result<std::vector<Digest>> unpack_files(const ZipArchive& archive, const ExtractionPlan& plan,
-                                         const OpenFolder& staging, std::uint64_t bytes,
-                                         InstallProgressReporter& reporter) {
+Result<void> unpack_files(const ZipArchive& archive, const ExtractionPlan& plan, const OpenFolder& staging,
+                          std::uint64_t bytes, InstallProgressReporter& reporter) {
   Progress progress(reporter, bytes, plan.size());
   const auto order = by_size(plan);
-  std::vector<Digest> digests(plan.size());
   const auto unpacked = on_all_cores(plan.size(), [&] {
-    return [&, unpacker =
-                   Unpacker{archive, staging, reporter.stop_token(), progress}](std::size_t i) mutable -> Result<void> {
-      TRY(digests[order[i]], unpacker.unpack(plan[order[i]]));
-      return {};
+    return [&, unpacker = Unpacker{archive, staging, reporter.stop_token(), progress}](std::size_t i) mutable {
+      return unpacker.unpack(plan[order[i]]);
     };
   });
   TRY(stop_if_operation_cancelled(reporter));
-  TRY(unpacked);
-  return digests;
+  return unpacked;
 }
 
 /// Consumes the plan, so that the paths of 200,000 files are not held twice.
-ManagedFileInventory to_inventory(ExtractionPlan plan, const std::vector<Digest>& digests,
-                                  std::string_view package_name) {
+ManagedFileInventory to_inventory(ExtractionPlan plan, std::string_view package_name) {
   ManagedFileInventory inventory;
   inventory.reserve(plan.size());
-  for (std::size_t i = 0; i < plan.size(); ++i) {
-    const auto path = std::exchange(plan[i].path, {});
-    inventory.push_back({fmt::format("{}/{}", package_name, path), lower_hex(digests[i]), plan[i].size_bytes});
+  for (auto& file : plan) {
+    const auto path = std::exchange(file.path, {});
+    inventory.push_back({fmt::format("{}/{}", package_name, path), lower_hex(file.sha256), file.size_bytes});
   }
   std::ranges::sort(inventory, {}, &ManagedFileInventoryEntry::path);
   return inventory;
@@ -207,10 +199,10 @@ Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const
   TRY(const auto staging, OpenFolder::open(staging_folder).or_say("Unable to create managed directory: "));
   auto signed_plan = unify_folder_spellings(plan);
   TRY(create_folders_for(plan, staging));
-  TRY(const auto digests, unpack_files(package.archive, plan, staging, bytes, reporter));
+  TRY(unpack_files(package.archive, plan, staging, bytes, reporter));
 
-  ExtractedPackage extracted{.inventory = to_inventory(std::move(plan), digests, package_name)};
-  if (signed_plan) extracted.as_signed = to_inventory(*std::move(signed_plan), digests, package_name);
+  ExtractedPackage extracted{.inventory = to_inventory(std::move(plan), package_name)};
+  if (signed_plan) extracted.as_signed = to_inventory(*std::move(signed_plan), package_name);
   const auto check_requirements = is_bundle_profile(authorization.contract.profile)
                                       ? check_profile_v2_installed_requirements
                                       : check_recipe1_installed_requirements;

@@ -19,8 +19,8 @@ using SourceInventory = std::vector<ArchiveSource>;
 
 /// One file to write.
 struct ValidatedArchiveEntry {
-  std::string path;              // below the package folder
-  std::optional<Digest> sha256;  // absent only when the package has no signed manifest
+  std::string path;  // below the package folder
+  Digest sha256{};   // as the signed manifest lists it
   std::size_t entry_index = 0;
   std::uint64_t size_bytes = 0;
 };

@@ -90,10 +90,8 @@ inline void read_any_archive(std::string_view bytes) {
   const auto authorization = authorize_anything(read_all_entries(*archive));
   auto manifest = read_canonical_package_manifest(*archive, any_identity, authorization);
 
-  OpenedPackage package{*std::move(archive), {}, {}};
-  plan_any_package(package, {});
   if (!manifest) return;
-  package.manifest = *std::move(manifest);
+  OpenedPackage package{*std::move(archive), *std::move(manifest), {}};
   plan_any_package(package, authorization);
 }
 
