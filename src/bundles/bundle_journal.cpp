@@ -52,12 +52,12 @@ Result<std::set<std::string>> check_entries(const BundleOperationJournal& journa
   return names;
 }
 
-Result<void> check_baseline(const std::vector<NativeRegistryEntry>& baseline, std::set<std::string> names) {
-  for (const auto& entry : baseline) {
-    TRY(validate_package_name(entry.package_name));
+Result<void> check_baseline(std::vector<NativeRegistryEntry>& baseline, std::set<std::string> names) {
+  // Earlier versions also recorded packages of the bundle that were already gone.
+  std::erase_if(baseline, [&](const auto& entry) { return !names.contains(to_lower(entry.package_name)); });
+  for (const auto& entry : baseline)
     if (!names.erase(to_lower(entry.package_name)))
       return fail("Interrupted bundle journal has an invalid registry baseline.");
-  }
   return {};
 }
 
