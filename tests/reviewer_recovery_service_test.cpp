@@ -116,13 +116,12 @@ TEST_F(ReviewUnderWay, ADamagedSnapshotDeletesNothingAndLeavesTheUninstall) {
   EXPECT_EQ(error_of(review.uninstall()), "");
 }
 
-TEST_F(ReviewUnderWay, AFailedInstallKeepsAnEditThatReachedTheSnapshotThroughItsLink) {
+TEST_F(ReviewUnderWay, AFailedInstallKeepsWhatTheUserHasEditedMeanwhile) {
   auto review = single_update();
   review.enter(profile.path());
   auto expected = review.picture();
   const auto application = on_stage("extract", [&] {
     const auto notes = review.community / "example-scenery/mine/notes.txt";
-    EXPECT_EQ(fs::hard_link_count(notes), 2u);
     put_file(notes, expected["Community/example-scenery/mine/notes.txt"] = "edited");
     put_file(notes.parent_path() / "new.txt", expected["Community/example-scenery/mine/new.txt"] = "new");
     EXPECT_TRUE(cancel_install_operation("review"));
@@ -131,6 +130,24 @@ TEST_F(ReviewUnderWay, AFailedInstallKeepsAnEditThatReachedTheSnapshotThroughIts
   forget_cancelled_operation("review");
   EXPECT_EQ(review.picture(), expected);
   EXPECT_FALSE(review.state());
+}
+
+TEST_F(ReviewUnderWay, CanBeAbandonedAfterTheUserHasEditedHisFileDuringTheInstall) {
+  auto review = single_update();
+  review.enter(profile.path());
+  before = review.picture();
+  const auto notes = review.community / "example-scenery/mine/notes.txt";
+  auto writer = FileWriter::open(notes, Opening::replace).value();
+  ASSERT_TRUE(writer.write(before["Community/example-scenery/mine/notes.txt"]));
+  const auto application = on_stage("extract", [&] { EXPECT_TRUE(writer.write(", edited")); });
+  ASSERT_EQ(error_of(review.prepare(&application)), "");
+  ASSERT_TRUE(writer.write(" and again"));
+  EXPECT_THAT(read_file(notes, 99).value_or(""), testing::EndsWith(", edited and again"));
+  EXPECT_EQ(error_of(review.abandon()), "");
+  EXPECT_EQ(review.picture(), before);
+  EXPECT_THAT(
+      everything_in(review.community.parent_path() / "_talvena-quarantine"),
+      testing::Contains(testing::Pair(testing::EndsWith("/notes.txt"), testing::EndsWith(", edited and again"))));
 }
 
 // The user's files of such a package stay where they are.
@@ -195,7 +212,7 @@ TEST_F(ReviewUnderWay, AFullDiskLeavesThePublishedVersionInPlace) {
     review.enter(profile.path());
     put_file(review.community / "example-scenery/mine/large.dds", std::string(2 << 20, 'x'));
     const auto expected = review.picture();
-    const auto application = on_stage("manifest", [&] { disk.fill(1 << 20); });
+    const auto application = on_stage("manifest", [&] { disk.fill(); });
     EXPECT_THAT(error_of(review.prepare(&application)),
                 testing::AllOf(HasSubstr("No space left on device"), testing::Not(HasSubstr("also failed"))));
     EXPECT_TRUE(review.picture() == expected);

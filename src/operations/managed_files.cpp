@@ -133,9 +133,8 @@ Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, con
     if (status.kind != EntryKind::file)
       return fail("Refusing to preserve linked or unsupported user file: {}.", file.path);
     TRY(parents.prepare(source, destination));
-    // A program that has the file open goes on writing to it, so it is linked where the file system allows that. One
-    // with other links is copied: a reviewer's snapshot must not change with the new version.
-    if (status.hard_links > 1 || !link_file(source, destination))
+    // A program that has the file open goes on writing to it, so it is linked where the file system allows that.
+    if (!link_file(source, destination))
       TRY(copy_file_to_free_place(source, destination)
               .or_say(fmt::format("Unable to preserve user file {}: ", file.path)));
   }

@@ -4,7 +4,6 @@
 #include <set>
 
 #include "base/limits.hpp"
-#include "base/one_of.hpp"
 #include "base/path_rules.hpp"
 #include "candidates/candidate_store.hpp"
 #include "operations/managed_files.hpp"
@@ -12,6 +11,7 @@
 #include "packages/documentation.hpp"
 #include "platform/state_file.hpp"
 #include "platform/user_folders.hpp"
+#include "registry/install_manifest.hpp"
 #include "registry/registry_updates.hpp"
 #include "reviewer/snapshots.hpp"
 #include "reviewer/unmanaged_files.hpp"
@@ -65,18 +65,37 @@ Result<void> restore_documentation(const std::string& addon_id, const KeptDocume
 
 // ---- packages and records ------------------------------------------------------------------------------------------
 
+/// The user's own files are copied, since he, or a program that has one open, may write to them during the test.
+Result<void> capture_package(const fs::path& folder, const ReviewerPackageBaseline& baseline) {
+  const fs::path snapshot = baseline.snapshot_path;
+  TRY(create_reviewer_baseline_snapshot(folder, snapshot));
+  const auto managed = read_managed_file_manifest(folder, baseline.package_name).value_or(std::vector<std::string>());
+  TRY(const auto user_files, inventory_managed_folder_except(folder, managed));
+  for (const auto& file : user_files) {
+    TRY(remove_file(snapshot / file.on_disk));
+    TRY(copy_file_to_free_place(folder / file.on_disk, snapshot / file.on_disk)
+            .or_say("Unable to copy reviewer baseline file: "));
+  }
+  return check_reviewer_baseline_snapshot(snapshot, baseline);
+}
+
+/// Whether the managed files are still the very ones of which the snapshot has links.
+bool is_linked_to_snapshot(const fs::path& folder, const ReviewerPackageBaseline& baseline) {
+  const auto managed = read_managed_file_manifest(baseline.snapshot_path, baseline.package_name);
+  return managed && std::ranges::all_of(*managed, [&](const std::string& path) {
+           std::error_code not_linked;
+           return fs::equivalent(folder / path, baseline.snapshot_path / fs::path(path), not_linked);
+         });
+}
+
 Result<bool> needs_restore(const fs::path& folder, const ReviewerPackageBaseline& baseline) {
   if (!baseline.present) return true;
   // An intact folder stays: on a full disk, the likeliest cause of a failed install, a copy would fail too.
   const auto live = encode_reviewer_inventory(folder);
   if (live && *live == InventoryDigest{baseline.inventory_sha256, baseline.file_count}) return false;
+  if (is_linked_to_snapshot(folder, baseline)) return false;  // never replaced: only the user has changed something
   const auto checked = check_reviewer_baseline_snapshot(baseline.snapshot_path, baseline);
   if (checked) return true;
-  // Still linked to its snapshot, the folder was never replaced, and the snapshot has followed the user's edits.
-  std::error_code not_linked;
-  if (fs::equivalent(folder / install_manifest_name, fs::path(baseline.snapshot_path) / install_manifest_name,
-                     not_linked))
-    return false;
   TRY(is_folder(baseline.snapshot_path) ? checked : check_reviewer_baseline_snapshot(folder, baseline));
   return false;
 }
@@ -116,18 +135,11 @@ const NativeRegistryEntry* find_registry_entry_for_package(const std::vector<Nat
 }
 
 Result<void> capture_reviewer_baselines(const ReviewerCandidateTestState& state, const ReviewerBaselines& baselines) {
-  for (const auto& baseline : baselines) {
-    if (!baseline.present) continue;
-    // Where the candidate drops a package, the user's own files stay, and may be edited during the test.
-    const bool stays = !is_one_of(baseline.package_name, candidate_package_names(state));
-    TRY(create_reviewer_baseline_snapshot(fs::path(state.target_path) / baseline.package_name, baseline.snapshot_path,
-                                          stays ? CopyMode::copy : CopyMode::link_if_possible));
-    TRY(check_reviewer_baseline_snapshot(baseline.snapshot_path, baseline));
-  }
+  for (const auto& baseline : baselines)
+    if (baseline.present) TRY(capture_package(fs::path(state.target_path) / baseline.package_name, baseline));
   TRY(const auto documentation, documentation_of(state, baselines));
   for (const auto& kept : documentation)
-    if (is_folder(kept.folder))
-      TRY(create_reviewer_baseline_snapshot(kept.folder, kept.snapshot, CopyMode::link_if_possible));
+    if (is_folder(kept.folder)) TRY(create_reviewer_baseline_snapshot(kept.folder, kept.snapshot));
   TRY(const auto states, reviewer_state_folder());
   return flush_volume(states).or_say("Unable to flush reviewer snapshots: ");
 }

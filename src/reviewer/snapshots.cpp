@@ -95,11 +95,11 @@ Result<void> copy_package_to_reviewer_baseline(const fs::path& source, const fs:
   });
 }
 
-Result<void> create_reviewer_baseline_snapshot(const fs::path& source, const fs::path& snapshot, CopyMode mode) {
+Result<void> create_reviewer_baseline_snapshot(const fs::path& source, const fs::path& snapshot) {
   TRY(create_folders(snapshot.parent_path()).or_say("Unable to create reviewer snapshot folder: "));
   TRY(remove_tree(snapshot).or_say("Unable to replace reviewer snapshot: "));
   const auto aside = snapshot.parent_path() / fmt::format("baseline-{}.tmp", random_uuid_digits());
-  TRY(copy_package_to_reviewer_baseline(source, aside, mode));
+  TRY(copy_package_to_reviewer_baseline(source, aside, CopyMode::link_if_possible));
   return move_no_replace(aside, snapshot).or_say("Unable to seal reviewer baseline snapshot: ");
 }
 

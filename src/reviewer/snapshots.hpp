@@ -35,7 +35,7 @@ enum class CopyMode { copy, link_if_possible };
 /// All folders are created before the first file: a copy that holds every file is complete.
 Result<void> copy_package_to_reviewer_baseline(const fs::path& source, const fs::path& destination, CopyMode mode);
 /// The snapshot appears whole, by a rename, in place of an older one.
-Result<void> create_reviewer_baseline_snapshot(const fs::path& source, const fs::path& snapshot, CopyMode mode);
+Result<void> create_reviewer_baseline_snapshot(const fs::path& source, const fs::path& snapshot);
 
 /// The managed files of these records, and each package's install manifest as it is on disk. By path.
 Result<ReviewerInventory> build_reviewer_bundle_inventory(const fs::path& community,
