@@ -151,6 +151,8 @@ Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs:
   TRY(require_real_directory(package_folder, "recovered package"));
   TRY(const auto files, inventory_managed_package_folder(backup));
   ParentFolders parents(backup, package_folder);
+  // Moved only once none is in the way: with the manifest back, the user's own copies would count as managed.
+  std::vector<const PackageFile*> missing;
   for (const auto& file : files) {
     const auto source = backup / file.on_disk, destination = package_folder / file.on_disk;
     TRY(parents.prepare(source, destination));
@@ -160,11 +162,13 @@ Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs:
     if (taken) {
       if (taken->kind != EntryKind::file) return fail("Unsafe rollback destination: {}.", file.path);
       TRY(drop_identical_copy(source, destination, file.path));
-      continue;
+    } else {
+      missing.push_back(&file);
     }
-    TRY(move_no_replace_unflushed(source, destination)
-            .or_say(fmt::format("Unable to restore managed file {}: ", file.path)));
   }
+  for (const auto* file : missing)
+    TRY(move_no_replace_unflushed(backup / file->on_disk, package_folder / file->on_disk)
+            .or_say(fmt::format("Unable to restore managed file {}: ", file->path)));
   return flush_volume(package_folder).or_say("Unable to flush restored managed files: ");
 }
 

@@ -49,14 +49,15 @@ TEST(PackageRecovery, AnInterruptedUninstallDoesNotBlockAPackageThatWasCopiedInS
   const TemporaryFolder data(memory_folder());
   const Package package(data.path());
   const std::string aside = ".talvena-uninstall-P-1";
-  put_file(package.community / aside / "a", "1");
-  put_file(package.folder / "a", "2");
+  for (const auto* name : {"a", "talvena-install.json", "z"}) put_file(package.community / aside / name, "1");
+  put_file(package.folder / "z", "2");
+  const auto copied_in = everything_in(package.folder);
   ASSERT_TRUE(write_operation_journal(
       package.state,
       {.operation_kind = "uninstall", .package_name = "P", .stage = "moving-managed-files", .backup_name = aside}));
   EXPECT_TRUE(recover(data.path()));
   EXPECT_FALSE(is_present(package.state / "journal.json"));
-  EXPECT_EQ(read_file(package.folder / "a", 9).value_or(""), "2");
+  EXPECT_EQ(everything_in(package.folder), copied_in);
   EXPECT_FALSE(is_present(package.community / aside));
   EXPECT_EQ(list_folder(data / "_talvena-quarantine")->size(), 1u);
 }
