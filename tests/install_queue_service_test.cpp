@@ -312,6 +312,25 @@ TEST_F(InstallList, AnOutcomeIsVoidOnceAnotherPcHasTheItem) {
   EXPECT_THAT(claims(), IsEmpty());
 }
 
+TEST_F(InstallList, AnItemThatEndsBeforeItsOutcomeArrivesCanBePutBackOnTheList) {
+  const auto ended = *queue_addon().queue_item_id, other = *queue_addon().queue_item_id;
+  for (const auto& id : {ended, other}) ASSERT_EQ(error_of(claim(id)), "");
+  change_answers(list_path("/*"), R"("status":503)");
+  for (const auto& id : {ended, other}) EXPECT_NE(report({id, "cancelled"}), "");
+  control("DELETE", "/switches");
+  change_answers(list_path("/" + ended + "/status"), R"("status":409,"hold":true,"times":1)");
+  auto reading = std::async(std::launch::async, [&] { return hub.call("get_hub_install_queue"); });
+  ASSERT_TRUE(eventually([] { return *control("GET", "/switches").if_array()->at(0).find<std::uint64_t>("used") > 0; }));
+  change_on_site(ended, "cancel");  // the service then answers a claim without a lease
+  control("DELETE", "/switches");
+  EXPECT_EQ(error_of(reading.get()), "");
+
+  change_on_site(ended, "retry");
+  list();
+  EXPECT_EQ(error_of(claim(ended)), "");
+  EXPECT_EQ(status_on_site(ended), "claimed");
+}
+
 TEST_F(InstallList, AtTheLimitExpiredClaimsOfRemovedItemsAreDropped) {
   const auto request = queue_addon();
   const auto listed = *request.queue_item_id, next = add_to_list(request.package_name);

@@ -15,8 +15,9 @@ Result<QueueState> confirm_targets(const QueueAccountContext& context, LocalQueu
   return state;
 }
 
-/// If the service refuses the lease, as it may after a long outage, the item is claimed once more.
-Result<QueueItem> send_pending_outcome(const QueueAccountContext& context, LocalClaim& claim) {
+/// If the service refuses the lease, as it may after a long outage, the item is claimed once more. The new lease is for
+/// this report alone, and not kept: an item that has ended meanwhile gets none.
+Result<QueueItem> send_pending_outcome(const QueueAccountContext& context, LocalClaim claim) {
   const auto send = [&, outcome = *claim.pending_terminal] {
     return post_queue_item_status(context, claim, outcome.status, outcome.reason_code);
   };
