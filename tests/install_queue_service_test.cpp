@@ -320,7 +320,8 @@ TEST_F(InstallList, AnItemThatEndsBeforeItsOutcomeArrivesCanBePutBackOnTheList) 
   control("DELETE", "/switches");
   change_answers(list_path("/" + ended + "/status"), R"("status":409,"hold":true,"times":1)");
   auto reading = std::async(std::launch::async, [&] { return hub.call("get_hub_install_queue"); });
-  ASSERT_TRUE(eventually([] { return *control("GET", "/switches").if_array()->at(0).find<std::uint64_t>("used") > 0; }));
+  ASSERT_TRUE(
+      eventually([] { return *control("GET", "/switches").if_array()->at(0).find<std::uint64_t>("used") > 0; }));
   change_on_site(ended, "cancel");  // the service then answers a claim without a lease
   control("DELETE", "/switches");
   EXPECT_EQ(error_of(reading.get()), "");

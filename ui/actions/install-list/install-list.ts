@@ -47,6 +47,7 @@ const nextItem = (list: QueueState, tried: ReadonlySet<string>): QueueItem | und
 }
 
 const runItem = async (item: QueueItem, isCurrent: () => boolean): Promise<RunEnd | 'failed'> => {
+  const { notice } = hub.getState()
   const end = await duringRun(() =>
     during(['list'], () => runInstallListItem(item, runnerContextFor(item, isCurrent))),
   ).catch((failure): 'failed' => {
@@ -57,7 +58,7 @@ const runItem = async (item: QueueItem, isCurrent: () => boolean): Promise<RunEn
   if (!isCurrent()) return end
   if (end === 'deferred') hub.setState(({ deferredItemIds }) => ({ deferredItemIds: [...deferredItemIds, item.id] }))
   if (end === 'retry') {
-    clearNotice() // it asks the user to try again
+    if (hub.getState().notice !== notice) clearNotice() // the install's own asks the user to try again
     showItemProblem(item.id, translate('Le téléchargement n’a pas abouti. Le Hub le reprendra automatiquement.'))
   }
   if (end === 'waiting-simulator') {

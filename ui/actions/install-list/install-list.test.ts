@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest'
+import type { QueueItem, QueueState } from '../../bridge/records'
+import { fakeNative } from '../../bridge/testing/native'
+import { hub } from '../../state/hub-state'
+import { showNotice } from '../../state/navigation'
+import { runInstallListPass } from './install-list'
+
+const item: QueueItem = {
+  id: 'i',
+  addonId: 'a',
+  addonVersionId: 'v',
+  publicationId: 'p',
+  title: 'Sterne 600',
+  status: 'claimed',
+  reasonCode: null,
+  ownedByDevice: true,
+  localTargets: [{ simulatorId: 'msfs2024', targetToken: 't' }],
+}
+
+test('an item that waits for a connection leaves an earlier error in place', async () => {
+  vi.stubGlobal('fetch', async () => new Response('', { status: 500 }))
+  const list = {
+    device: { isPrimary: true, hasOtherPrimary: false },
+    items: [item],
+    localTargets: item.localTargets,
+    localResumeIds: [],
+  } as unknown as QueueState
+  fakeNative({
+    get_hub_install_queue: list,
+    preview_hub_install_queue_targets: { targets: [], requiresConfirmation: false, resumed: true },
+    claim_hub_install_queue: item,
+    check_hub_install_queue_target: false,
+  })
+  hub.setState({
+    hubAccount: { status: 'connected', message: '', deviceId: 'd' },
+    firstStartDecided: true,
+    view: 'library',
+  })
+  showNotice('Le disque est plein.')
+  await runInstallListPass()
+  await vi.waitFor(() => expect(hub.getState().itemProblems[item.id]).toBeTruthy())
+  expect(hub.getState().notice?.message).toBe('Le disque est plein.')
+})
