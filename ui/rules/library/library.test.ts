@@ -76,6 +76,12 @@ test.each<[string, Partial<CommunityScanEntry>, Partial<NativeRegistryEntry> | u
     { status: 'managed', severity: 'warning', label: 'Secret' },
   ],
   [
+    'an installation that the catalogue no longer has',
+    { name: 'gone', manifestTitle: 'Gone' },
+    { packageName: 'gone' },
+    { status: 'managed', severity: 'ok', label: 'Gone' },
+  ],
+  [
     'a copy made by hand',
     { name: 'pkg', manifestVersion: '0.8' },
     undefined,

@@ -65,6 +65,12 @@ const judge = (folder: CommunityScanEntry, { entry, addon, conflict }: Known): O
     const { label, note, severity, addonId } = conflict
     return { status: 'conflict', label, detail: note, severity, addonId, version }
   }
+  if (entry) {
+    // The catalogue is not loaded, or no longer has the add-on.
+    const detail = translate('Géré par Talvena Hub, version {0}.', entry.version)
+    const label = folder.manifestTitle || entry.packageName
+    return { status: 'managed', label, detail, severity: 'ok', version: entry.version }
+  }
   return {
     status: 'unmanaged',
     label: folder.manifestTitle || folder.manifestPackageName || folder.name,
