@@ -46,8 +46,8 @@ class UserFileCarrier {
   std::vector<UserFile> copied_;
 };
 
-/// Makes a new package folder with copies of the user's files in `source`, a package that was moved aside, and flushes
-/// them. Creates nothing when there are none.
+/// Makes a new package folder with the user's files of `source`, a package that was moved aside, and flushes it.
+/// Creates nothing when there are none.
 Result<void> recreate_bundle_folder(const fs::path& source, const fs::path& package_folder,
                                     const std::string& package_name);
 
