@@ -152,7 +152,9 @@ test('an item is installed once where two simulators share a folder', async () =
   await hub.choose('Actualiser la liste')
   await hub.choose('Installer dans 2 simulateurs')
   await reaches(item, 'completed')
-  assert.equal((await requests(/download-receipts$/)).length, 1)
+  const receipts = () => requests(/download-receipts$/)
+  await eventually(async () => (await receipts()).length > 0) // sent in the background
+  assert.equal((await receipts()).length, 1)
 })
 
 test('an item whose installation the registry has lost is installed again', async () => {
