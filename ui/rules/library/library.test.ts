@@ -82,6 +82,12 @@ test.each<[string, Partial<CommunityScanEntry>, Partial<NativeRegistryEntry> | u
     { status: 'managed', severity: 'ok', label: 'Gone' },
   ],
   [
+    'one of those that lost a file',
+    { name: 'gone' },
+    { packageName: 'gone', integrityState: 'incomplete' },
+    { status: 'managed', severity: 'warning' },
+  ],
+  [
     'a copy made by hand',
     { name: 'pkg', manifestVersion: '0.8' },
     undefined,

@@ -10,7 +10,13 @@ import { translate } from '../../i18n/translate'
 import { groupBy, uniqueBy } from '../../lib/group-by'
 import type { CatalogAddon } from '../catalog/addon'
 import type { Conflict } from '../catalog/install-contract'
-import { diskCheckOf, type IntegrityState, integrityState, matchScannedFolder } from '../install/install-state'
+import {
+  diskCheckOf,
+  type IntegrityState,
+  integrityState,
+  matchScannedFolder,
+  needsRepair,
+} from '../install/install-state'
 import { isPrivateCandidateRecord } from '../install/installations'
 import { matchesTarget, targetOfFolder } from '../install/targets'
 
@@ -67,9 +73,12 @@ const judge = (folder: CommunityScanEntry, { entry, addon, conflict }: Known): O
   }
   if (entry) {
     // The catalogue is not loaded, or no longer has the add-on.
-    const detail = translate('Géré par Talvena Hub, version {0}.', entry.version)
+    const isDamaged = needsRepair(entry)
+    const detail = isDamaged
+      ? translate('Le dernier contrôle natif a trouvé une installation incomplète.')
+      : translate('Géré par Talvena Hub, version {0}.', entry.version)
     const label = folder.manifestTitle || entry.packageName
-    return { status: 'managed', label, detail, severity: 'ok', version: entry.version }
+    return { status: 'managed', label, detail, severity: isDamaged ? 'warning' : 'ok', version: entry.version }
   }
   return {
     status: 'unmanaged',

@@ -90,8 +90,9 @@ const RowActions = ({ row }: { row: ScanRow }) => {
 }
 
 const Row = ({ row }: { row: ScanRow }) => {
-  const { status, severity, updateAvailable, label, version, detail } = row
+  const { status, severity, updateAvailable, label, version, detail, addonId } = row
   const { badge, advice } = statusTexts[status]
+  const hasOwnText = updateAvailable || (status === 'managed' && !addonId) // without a sheet to look at
   // a folder installed by hand is no fault
   const tone = status === 'conflict' || status === 'managed' ? severity : ''
   return (
@@ -99,8 +100,7 @@ const Row = ({ row }: { row: ScanRow }) => {
       <div>
         <strong title={row.folderName}>{label}</strong>{' '}
         {version && <span className="note">{translate('Version {0}', version)}</span>}
-        {severity !== 'ok' &&
-          (advice && !updateAvailable ? <p className="note">{translate(advice)}</p> : <p>{detail}</p>)}
+        {severity !== 'ok' && (advice && !hasOwnText ? <p className="note">{translate(advice)}</p> : <p>{detail}</p>)}
       </div>
       <span className={`badge ${tone}`}>{translate(badge)}</span>
       <RowActions row={row} />
