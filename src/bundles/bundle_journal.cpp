@@ -52,9 +52,7 @@ Result<std::set<std::string>> check_entries(const BundleOperationJournal& journa
   return names;
 }
 
-Result<void> check_baseline(std::vector<NativeRegistryEntry>& baseline, std::set<std::string> names) {
-  // Earlier versions also recorded packages of the bundle that were already gone.
-  std::erase_if(baseline, [&](const auto& entry) { return !names.contains(to_lower(entry.package_name)); });
+Result<void> check_baseline(const std::vector<NativeRegistryEntry>& baseline, std::set<std::string> names) {
   for (const auto& entry : baseline)
     if (!names.erase(to_lower(entry.package_name)))
       return fail("Interrupted bundle journal has an invalid registry baseline.");
@@ -109,7 +107,11 @@ Result<std::optional<BundleOperationJournal>> read_bundle_operation_journal(cons
   if (!journal) return journal;
   TRY(check_journal(*journal, journal_file.parent_path()));
   TRY(auto names, check_entries(*journal));
-  if (journal->registry_baseline) TRY(check_baseline(*journal->registry_baseline, std::move(names)));
+  if (auto& baseline = journal->registry_baseline) {
+    // Earlier versions also recorded packages of the bundle that were already gone.
+    std::erase_if(*baseline, [&](const auto& entry) { return !names.contains(to_lower(entry.package_name)); });
+    TRY(check_baseline(*baseline, std::move(names)));
+  }
   return journal;
 }
 

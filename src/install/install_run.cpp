@@ -95,7 +95,7 @@ Result<void> flush_and_confirm(InstallRun& run) {
                : flush();
   };
   TRY(unless_cancelled(run.reporter, on_all_cores(2, preflight_or_flush)));
-  return require_simulator_ready(run.request.target_simulator_id);  // both steps take their time
+  return require_simulator_ready(run.request.target_simulator_id);  // it may have been started meanwhile
 }
 
 }  // namespace hub

@@ -30,12 +30,12 @@ UserFileCarrier::UserFileCarrier(std::string package_name, fs::path staging, con
 
 Result<void> UserFileCarrier::carry_over(const fs::path& community) {
   TRY(const bool present, has_community_subdirectory(community, community / package_name_));
-  if (present) TRY(update_copies(community / package_name_));
+  if (present) TRY(update(community / package_name_));
   return {};
 }
 
 Result<void> UserFileCarrier::catch_up(const fs::path& backup) {
-  TRY(const bool changed, update_copies(backup));
+  TRY(const bool changed, update(backup));
   return changed ? flush_user_files(staging_) : Result<void>();
 }
 
@@ -46,7 +46,7 @@ Result<std::vector<std::string>> UserFileCarrier::managed_files_of(const fs::pat
   return listed;
 }
 
-Result<bool> UserFileCarrier::update_copies(const fs::path& previous) {
+Result<bool> UserFileCarrier::update(const fs::path& previous) {
   TRY(const auto managed, managed_files_of(previous));
   TRY(auto found, inventory_managed_folder_except(previous, managed));
   std::vector<UserFile> files;
@@ -54,14 +54,14 @@ Result<bool> UserFileCarrier::update_copies(const fs::path& previous) {
     TRY(const auto status, inspect(previous / file.on_disk).or_say("Unable to inspect unmanaged user file: "));
     files.push_back({std::move(file.on_disk), status.size, status.modified});
   }
-  if (files == copied_) return false;
-  if (!copied_.empty()) {
+  if (files == carried_) return false;
+  if (!carried_.empty()) {
     TRY(const auto outdated, inventory_managed_folder_except(staging_, brought_));
-    for (const auto& copy : outdated)
-      TRY(remove_file(staging_ / copy.on_disk).or_say(fmt::format("Unable to preserve user file {}: ", copy.path)));
+    for (const auto& file : outdated)
+      TRY(remove_file(staging_ / file.on_disk).or_say(fmt::format("Unable to preserve user file {}: ", file.path)));
   }
   TRY(preserve_unmanaged_user_files(previous, staging_, managed));
-  copied_ = std::move(files);
+  carried_ = std::move(files);
   return true;
 }
 

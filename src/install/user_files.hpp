@@ -36,14 +36,14 @@ class UserFileCarrier {
   };
 
   Result<std::vector<std::string>> managed_files_of(const fs::path& previous) const;
-  /// False when the copies were up to date.
-  Result<bool> update_copies(const fs::path& previous);
+  /// False when nothing had changed.
+  Result<bool> update(const fs::path& previous);
 
   std::string package_name_;
   fs::path staging_;
   std::vector<std::string> brought_;  // inside the package folder
   bool in_adopted_bundle_;
-  std::vector<UserFile> copied_;
+  std::vector<UserFile> carried_;
 };
 
 /// Makes a new package folder with the user's files of `source`, a package that was moved aside, and flushes it.

@@ -6,7 +6,6 @@
 #include "base/limits.hpp"
 #include "base/path_rules.hpp"
 #include "candidates/candidate_store.hpp"
-#include "operations/managed_files.hpp"
 #include "operations/managed_folder.hpp"
 #include "packages/documentation.hpp"
 #include "platform/state_file.hpp"
@@ -57,7 +56,7 @@ Result<void> restore_documentation(const std::string& addon_id, const KeptDocume
   TRY(const auto lock, acquire_operation_lock(lock_folder, "reviewer-restore"));
   const auto aside = root / documentation_staging_name / ("restored-" + lock_folder.filename().native());
   TRY(remove_tree(aside));
-  TRY(copy_package_to_reviewer_baseline(kept.snapshot, aside, CopyMode::copy));
+  TRY(copy_package_to_reviewer_baseline(kept.snapshot, aside));
   TRY(create_folders(kept.folder.parent_path()));
   TRY(flush_volume(root));
   return move_no_replace(aside, kept.folder);
@@ -67,16 +66,10 @@ Result<void> restore_documentation(const std::string& addon_id, const KeptDocume
 
 /// The user's own files are copied, since he, or a program that has one open, may write to them during the test.
 Result<void> capture_package(const fs::path& folder, const ReviewerPackageBaseline& baseline) {
-  const fs::path snapshot = baseline.snapshot_path;
-  TRY(create_reviewer_baseline_snapshot(folder, snapshot));
   const auto managed = read_managed_file_manifest(folder, baseline.package_name).value_or(std::vector<std::string>());
   TRY(const auto user_files, inventory_managed_folder_except(folder, managed));
-  for (const auto& file : user_files) {
-    TRY(remove_file(snapshot / file.on_disk));
-    TRY(copy_file_to_free_place(folder / file.on_disk, snapshot / file.on_disk)
-            .or_say("Unable to copy reviewer baseline file: "));
-  }
-  return check_reviewer_baseline_snapshot(snapshot, baseline);
+  TRY(create_reviewer_baseline_snapshot(folder, baseline.snapshot_path, user_files));
+  return check_reviewer_baseline_snapshot(baseline.snapshot_path, baseline);
 }
 
 /// Whether the managed files are still the very ones of which the snapshot has links.
@@ -105,7 +98,7 @@ Result<void> restore_package(const fs::path& community, const ReviewerPackageBas
   auto discarded = discard_tested_folder(community, folder, baseline);
   if (!baseline.present) return std::move(discarded).or_say("Unable to restore an empty reviewer baseline: ");
   TRY(std::move(discarded).or_say("Unable to clear reviewer package for recovery: "));
-  TRY(copy_package_to_reviewer_baseline(baseline.snapshot_path, folder, CopyMode::copy));
+  TRY(copy_package_to_reviewer_baseline(baseline.snapshot_path, folder));
   return check_reviewer_baseline_snapshot(folder, baseline);
 }
 

@@ -5,7 +5,6 @@
 
 #include "base/path_rules.hpp"
 #include "base/uuid.hpp"
-#include "operations/managed_files.hpp"
 #include "platform/folder_tree.hpp"
 #include "platform/jobs.hpp"
 
@@ -32,6 +31,22 @@ Result<void> inventory_reviewer_package_folder(const fs::path& folder, const std
 
 void sort_by_path(ReviewerInventory& inventory) {
   std::ranges::stable_sort(inventory, {}, &ManagedFileInventoryEntry::path);
+}
+
+Result<void> copy_or_link_package(const fs::path& source, const fs::path& destination,
+                                  const std::function<bool(const std::string& path)>& may_link) {
+  constexpr std::string_view linked = "Reviewer baseline refuses links and reparse points.",
+                             unable_to_create = "Unable to create reviewer baseline directory: ";
+  TRY(const auto status, inspect(source).or_say("Unable to inspect reviewer baseline: "));
+  if (status.kind != EntryKind::folder) return fail("{}", linked);
+  TRY(const auto tree, list_tree(source, {.list = "Unable to enumerate reviewer baseline: ", .other = linked}));
+  TRY(create_folders(destination).or_say(unable_to_create));
+  for (const auto& folder : tree.folders) TRY(create_folders(destination / folder).or_say(unable_to_create));
+  return on_all_cores(tree.files.size(), [&](std::size_t i) -> Result<void> {
+    const auto from = source / tree.files[i], to = destination / tree.files[i];
+    if (may_link(tree.files[i]) && link_file(from, to)) return {};
+    return copy_file_to_free_place(from, to).or_say("Unable to copy reviewer baseline file: ");
+  });
 }
 
 }  // namespace
@@ -80,26 +95,18 @@ Result<void> check_reviewer_baseline_snapshot(const fs::path& folder, const Revi
   return fail("Reviewer baseline bytes no longer match their durable snapshot.");
 }
 
-Result<void> copy_package_to_reviewer_baseline(const fs::path& source, const fs::path& destination, CopyMode mode) {
-  constexpr std::string_view linked = "Reviewer baseline refuses links and reparse points.",
-                             unable_to_create = "Unable to create reviewer baseline directory: ";
-  TRY(const auto status, inspect(source).or_say("Unable to inspect reviewer baseline: "));
-  if (status.kind != EntryKind::folder) return fail("{}", linked);
-  TRY(const auto tree, list_tree(source, {.list = "Unable to enumerate reviewer baseline: ", .other = linked}));
-  TRY(create_folders(destination).or_say(unable_to_create));
-  for (const auto& folder : tree.folders) TRY(create_folders(destination / folder).or_say(unable_to_create));
-  return on_all_cores(tree.files.size(), [&](std::size_t i) -> Result<void> {
-    const auto from = source / tree.files[i], to = destination / tree.files[i];
-    if (mode == CopyMode::link_if_possible && link_file(from, to)) return {};
-    return copy_file_to_free_place(from, to).or_say("Unable to copy reviewer baseline file: ");
-  });
+Result<void> copy_package_to_reviewer_baseline(const fs::path& source, const fs::path& destination) {
+  return copy_or_link_package(source, destination, [](const auto&) { return false; });
 }
 
-Result<void> create_reviewer_baseline_snapshot(const fs::path& source, const fs::path& snapshot) {
+Result<void> create_reviewer_baseline_snapshot(const fs::path& source, const fs::path& snapshot,
+                                               std::span<const PackageFile> copied) {
   TRY(create_folders(snapshot.parent_path()).or_say("Unable to create reviewer snapshot folder: "));
   TRY(remove_tree(snapshot).or_say("Unable to replace reviewer snapshot: "));
   const auto aside = snapshot.parent_path() / fmt::format("baseline-{}.tmp", random_uuid_digits());
-  TRY(copy_package_to_reviewer_baseline(source, aside, CopyMode::link_if_possible));
+  std::unordered_set<std::string_view> not_linked;
+  for (const auto& file : copied) not_linked.insert(file.on_disk);
+  TRY(copy_or_link_package(source, aside, [&](const auto& path) { return !not_linked.contains(path); }));
   return move_no_replace(aside, snapshot).or_say("Unable to seal reviewer baseline snapshot: ");
 }
 

@@ -3,7 +3,7 @@
 // folder that holds anything but files and folders is refused. Nothing here flushes.
 
 #include "candidates/candidate_state.hpp"
-#include "platform/files.hpp"
+#include "operations/managed_files.hpp"
 
 namespace hub {
 
@@ -30,12 +30,12 @@ Result<ReviewerPackageBaseline> describe_reviewer_baseline(const fs::path& commu
 /// The folder holds exactly the files of the baseline.
 Result<void> check_reviewer_baseline_snapshot(const fs::path& folder, const ReviewerPackageBaseline& baseline);
 
-/// A hard link costs no space, but changes with its file when that is rewritten in place.
-enum class CopyMode { copy, link_if_possible };
 /// All folders are created before the first file: a copy that holds every file is complete.
-Result<void> copy_package_to_reviewer_baseline(const fs::path& source, const fs::path& destination, CopyMode mode);
-/// The snapshot appears whole, by a rename, in place of an older one.
-Result<void> create_reviewer_baseline_snapshot(const fs::path& source, const fs::path& snapshot);
+Result<void> copy_package_to_reviewer_baseline(const fs::path& source, const fs::path& destination);
+/// The snapshot appears whole, by a rename, in place of an older one. It holds hard links where possible, which cost no
+/// space, but change with a file that is rewritten in place; those in `copied` are copied.
+Result<void> create_reviewer_baseline_snapshot(const fs::path& source, const fs::path& snapshot,
+                                               std::span<const PackageFile> copied = {});
 
 /// The managed files of these records, and each package's install manifest as it is on disk. By path.
 Result<ReviewerInventory> build_reviewer_bundle_inventory(const fs::path& community,
