@@ -60,6 +60,16 @@ test.each([
   expect(toHubNativeError(failure)).toMatchObject({ name: 'HubNativeError', code, message })
 })
 
+test('a French message of the native side reaches the page in English, with the names that it holds', () => {
+  setLanguagePreference('en')
+  const english = (message: string) => toHubNativeError(message).message
+  const taken =
+    'Le dossier « a (1) » existe déjà dans le dossier MSFS sélectionné. Aucun fichier personnel n’a été écrasé. Déplacez ou renommez ce dossier avant de réinstaller l’add-on.'
+  expect(english(taken)).toMatch(/^The folder “a \(1\)” already exists in the selected MSFS folder\./)
+  expect(english('L’image est temporairement indisponible.')).toBe('The picture is temporarily unavailable.')
+  expect(english('Unable to read « x »: gone')).toBe('Unable to read « x »: gone')
+})
+
 describe('host', () => {
   test('passes the error value of the shared list through as it came', async () => {
     nativeSide(() => ({ error: 'Too many local claims.' }))

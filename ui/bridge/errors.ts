@@ -1,5 +1,4 @@
-import { linuxWording } from '../i18n/linux'
-import { translate } from '../i18n/translate'
+import { translate, translateNative } from '../i18n/translate'
 
 /** A failure of the native side; `code` is for the page, `message` for the user. */
 export class HubNativeError extends Error {
@@ -16,7 +15,7 @@ export class HubNativeError extends Error {
 export const runtimeRequired = (message: string) => new HubNativeError(message, 'native_runtime_required')
 
 const nativeError = (message: string, code: unknown): HubNativeError =>
-  new HubNativeError(linuxWording(message) ?? message, typeof code === 'string' ? code : undefined)
+  new HubNativeError(translateNative(message), typeof code === 'string' ? code : undefined)
 
 export const toHubNativeError = (failure: unknown): Error => {
   if (typeof failure === 'object' && failure !== null) {

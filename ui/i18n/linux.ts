@@ -11,7 +11,7 @@ const deviceKeyNotCreated = {
 }
 
 /** Source texts that would be false on Linux. Those shown only in the browser preview need no entry. */
-const linuxTexts = new Map<string, Record<Language, string>>(
+export const linuxTexts: ReadonlyMap<string, Record<Language, string>> = new Map(
   Object.entries({
     'L’heure de Windows est trop décalée pour autoriser le téléchargement. Dans les paramètres Windows, ouvrez « Date et heure », activez le réglage automatique et choisissez « Synchroniser maintenant », puis réessayez.':
       {

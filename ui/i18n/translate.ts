@@ -36,3 +36,21 @@ export const translate = (french: string | TemplateStringsArray, ...values: unkn
     },
   )
 }
+
+/** Native messages that hold values, such as a folder's name, with their key. */
+const nativeTemplates = Object.keys(native)
+  .filter((key) => key.includes('{0}'))
+  .map((key) => {
+    const words = key.split(/\{\d+\}/).map((text) => text.replace(/[.?()]/g, '\\$&'))
+    return [new RegExp(`^${words.join('(.+)')}$`, 's'), key] as const
+  })
+
+/** A message of the native side in the user's language. Those without a translation are returned as they came. */
+export const translateNative = (message: string): string => {
+  if (linuxWording(message) !== undefined || Object.hasOwn(native, message)) return translate(message)
+  for (const [pattern, key] of nativeTemplates) {
+    const match = pattern.exec(message)
+    if (match) return translate(key, ...match.slice(1))
+  }
+  return message
+}
