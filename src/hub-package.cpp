@@ -1,6 +1,6 @@
 // Validates and unpacks a package without installing it, for development:
 //
-//   hub-package check ARCHIVE ENVELOPE.json TARGET             a summary, or why it is refused
+//   hub-package check ARCHIVE ENVELOPE.json TARGET             a summary, or why it is refused; unpacks into TMPDIR
 //   hub-package unpack ARCHIVE ENVELOPE.json TARGET FOLDER     one folder for each package, into an empty folder
 //
 // ENVELOPE.json is the signed publication as the service serves it, TARGET a name such as msfs-2024-community.
@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "base/uuid.hpp"
 #include "catalog/envelope.hpp"
 #include "operations/managed_folder.hpp"
 #include "packages/extraction.hpp"
@@ -76,22 +77,6 @@ Result<OpenedPackage> open_proved(const Request& request, const SignedPackage& p
                       package.authorization);
 }
 
-Result<void> check(const Request& request) {
-  TRY(const auto package, read_signed_package(request));
-  TRY(auto opened, open_proved(request, package));
-  const auto& [publication, authorization, names] = package;
-  fmt::print("{} {} ({})\n", publication.descriptor.addon_id, publication.descriptor.version,
-             publication.contract.profile);
-  for (const auto& name : names) {
-    TRY(const auto plan, validate_signed_package_archive(opened, name, authorization, request.target));
-    std::uint64_t bytes = 0;
-    for (const auto& file : plan) bytes += file.size_bytes;
-    fmt::print("{}: {} files, {} bytes\n", name, plan.size(), bytes);
-  }
-  if (opened.manifest.documentation) fmt::print("{} documents\n", opened.manifest.documentation->size());
-  return {};
-}
-
 Result<void> unpack_into(const fs::path& folder, const Request& request, const SignedPackage& package,
                          OpenedPackage& opened) {
   const auto& version = package.publication.descriptor.version;
@@ -103,7 +88,9 @@ Result<void> unpack_into(const fs::path& folder, const Request& request, const S
     const bool alone = package.publication.contract.mappings.empty();
     TRY(validate_msfs_package_layout(folder / name, alone ? std::optional(version) : std::nullopt,
                                      extracted.signed_inventory()));
-    fmt::print("{}: {} files\n", name, extracted.inventory.size());
+    std::uint64_t bytes = 0;
+    for (const auto& file : extracted.inventory) bytes += file.size_bytes;
+    fmt::print("{}: {} files, {} bytes\n", name, extracted.inventory.size(), bytes);
   }
   return {};
 }
@@ -111,13 +98,25 @@ Result<void> unpack_into(const fs::path& folder, const Request& request, const S
 Result<void> unpack(const Request& request) {
   TRY(const auto package, read_signed_package(request));
   TRY(auto opened, open_proved(request, package));
+  const auto& [publication, authorization, names] = package;
+  fmt::print("{} {} ({})\n", publication.descriptor.addon_id, publication.descriptor.version,
+             publication.contract.profile);
+  if (opened.manifest.documentation) fmt::print("{} documents\n", opened.manifest.documentation->size());
   const auto& folder = *request.folder;
   TRY(create_folders(folder).or_say("Unable to create the folder: "));
   TRY(const auto present, list_folder(folder).or_say("Unable to list the folder: "));
   if (!present.empty()) return fail("{} is not empty.", utf8_text(folder));
   auto done = unpack_into(folder, request, package, opened);
   if (!done)
-    for (const auto& name : package.package_names) TRY(remove_tree(folder / name).or_say("Unable to clean up: "));
+    for (const auto& name : names) TRY(remove_tree(folder / name).or_say("Unable to clean up: "));
+  return done;
+}
+
+/// Unpacks it as well: only then are the simulator's files and the installed requirements known to be right.
+Result<void> check(Request request) {
+  request.folder = fs::temp_directory_path() / ("hub-package-" + random_uuid_digits());
+  const auto done = unpack(request);
+  TRY(remove_tree(*request.folder).or_say("Unable to clean up: "));
   return done;
 }
 

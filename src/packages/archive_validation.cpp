@@ -214,15 +214,37 @@ Result<ExtractionPlan> plan_mapped_package(OpenedPackage& package, std::string_v
   return expand_mapping(contract, *mapping, *sources);
 }
 
+Result<ExtractionPlan> plan_package(OpenedPackage& package, std::string_view package_name,
+                                    const InstallationContract& contract, std::string_view target) {
+  if (is_bundle_profile(contract.profile)) return plan_mapped_package(package, package_name, contract, target);
+  if (contract.profile == "install-recipe-1") return plan_recipe1(package, contract, target);
+  return plan_packed_folder(package, package_name);
+}
+
+/// A file `A` and a folder `a` are one name to the simulator.
+Result<void> check_no_file_is_a_folder(const ExtractionPlan& plan) {
+  std::unordered_set<std::string> folders;
+  for (const auto& file : plan) {
+    auto path = collision_key(file.path);
+    for (auto slash = path.rfind('/'); slash != path.npos; slash = path.rfind('/')) {
+      path.resize(slash);
+      if (!folders.insert(path).second) break;
+    }
+  }
+  for (const auto& file : plan)
+    if (folders.contains(collision_key(file.path)))
+      return fail("ZIP contains duplicate or case/Unicode-colliding path: {}.", file.path);
+  return {};
+}
+
 }  // namespace
 
 Result<ExtractionPlan> validate_signed_package_archive(OpenedPackage& package, std::string_view package_name,
                                                        const SignedInstallAuthorization& authorization,
                                                        std::string_view logical_target) {
-  const auto& contract = authorization.contract;
-  if (is_bundle_profile(contract.profile)) return plan_mapped_package(package, package_name, contract, logical_target);
-  if (contract.profile == "install-recipe-1") return plan_recipe1(package, contract, logical_target);
-  return plan_packed_folder(package, package_name);
+  TRY(auto plan, plan_package(package, package_name, authorization.contract, logical_target));
+  TRY(check_no_file_is_a_folder(plan));
+  return plan;
 }
 
 }  // namespace hub

@@ -160,6 +160,8 @@ const std::vector<Hostile>& hostile_packages() {
        "ZIP contains duplicate or case/Unicode-colliding path: b\xC3\xA2timent.bgl."},
       {"duplicate", [](auto& p) { p.entries.push_back(p.entries.front()); },
        "ZIP contains duplicate or case/Unicode-colliding path: manifest.json."},
+      {"a file named like a folder", entry_named("example-scenery/SCENERY"),
+       "ZIP contains duplicate or case/Unicode-colliding path: SCENERY."},
       {"link",
        [](auto& p) {
          p.add("example-scenery/passwords", "/etc/passwd");

@@ -112,11 +112,12 @@ std::string from_code_page_437(std::string_view text) {
   return converted.toUTF8String(utf8);
 }
 
-/// The numbers that need 64 bits, and the Unicode name that some packers add to one in another encoding. False when the
-/// fields are damaged.
+/// The numbers that need 64 bits, and the Unicode name that some packers add to one in another encoding. Only the first
+/// such name counts: each is checked against the whole old one. False when the fields are damaged.
 bool apply_extra_fields(std::string_view fields, ZipEntry& entry, std::string& name) {
   const auto numbers = {&entry.size, &entry.packed_size, &entry.start};
   bool numbers_missing = std::ranges::any_of(numbers, [](const auto* number) { return *number == in_extra_field; });
+  bool has_unicode_name = false;
   while (fields.size() >= 4) {
     const auto id = little_endian(fields, 0, 2), size = little_endian(fields, 2, 2);
     fields.remove_prefix(4);
@@ -131,7 +132,8 @@ bool apply_extra_fields(std::string_view fields, ZipEntry& entry, std::string& n
         *number = little_endian(field, 0, 8);
         field.remove_prefix(8);
       }
-    } else if (id == 0x7075 && field.size() > 5 && field[0] == 1 && is_valid_utf8(field.substr(5)) &&
+    } else if (id == 0x7075 && !std::exchange(has_unicode_name, true) && field.size() > 5 && field[0] == 1 &&
+               is_valid_utf8(field.substr(5)) &&
                little_endian(field, 1, 4) == libdeflate_crc32(0, name.data(), name.size())) {
       name = field.substr(5);
     }

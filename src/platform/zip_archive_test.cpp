@@ -88,6 +88,8 @@ TEST(ZipArchive, OpensWhatPackersWrite) {
            {"code page 437", make_zip({{.name = "\x82t\x82", .content = "x", .flags = 0}}), "été: 1"},
            {"a Unicode name beside the old one", plain.with_extra(unicode_name("a", "é")).bytes(), "é: 7"},
            {"a Unicode name for another one", plain.with_extra(unicode_name("b", "é")).bytes(), "a: 7"},
+           {"more Unicode names than one", plain.with_extra(unicode_name("b", "é") + unicode_name("a", "è")).bytes(),
+            "a: 7"},
            {"padded extra fields", plain.with_extra(little(9, 4) + little(0, 3)).bytes(), "a: 7"},
            {"an encrypted entry", plain.with_directory(8, "\1").bytes(), "a: Password required to read it"},
            {"an unknown compression", plain.with_directory(10, "\14").bytes(), "a: Compression method not supported"},
