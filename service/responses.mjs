@@ -114,7 +114,7 @@ function corsHeaders(request) {
   }
 }
 
-// delivery: { contentLength (true or not; null omits the header), headDelay, chunkSize, chunkDelay, cutAfter }
+// delivery: { contentLength (true or not; null omits the header), headDelay, chunkSize, chunkDelay, cutAfter, trailers }
 // Returns the number of body bytes sent.
 export async function deliver(request, response, reply, date, delivery = {}) {
   const { status, headers = {}, body = Buffer.alloc(0) } = reply
@@ -124,6 +124,7 @@ export async function deliver(request, response, reply, date, delivery = {}) {
     chunkSize = 1 << 18,
     chunkDelay = 0,
     cutAfter = Infinity,
+    trailers = 0,
   } = delivery
   const closed = new AbortController()
   response.on('close', () => closed.abort())
@@ -151,6 +152,7 @@ export async function deliver(request, response, reply, date, delivery = {}) {
       await once(response, 'drain', { signal: closed.signal }).catch(() => {})
     at = next
   }
+  if (trailers) response.addTrailers(Array.from({ length: trailers }, (_, i) => [`X-Trailer-${i}`, 'x'.repeat(4000)]))
   if (complete || bodyless) response.end()
   else response.socket?.end() // a client that waits for more sees the connection close
   return at

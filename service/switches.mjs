@@ -6,7 +6,7 @@ import { filler, json } from './responses.mjs'
 const members = [
   ...['method', 'host', 'path', 'skip', 'times'],
   ...['status', 'headers', 'body', 'text', 'base64', 'bytes', 'redirect', 'ignoreRange'],
-  ...['hold', 'contentLength', 'headDelay', 'chunkSize', 'chunkDelay', 'cutAfter'],
+  ...['hold', 'contentLength', 'headDelay', 'chunkSize', 'chunkDelay', 'cutAfter', 'trailers'],
 ]
 
 const matches = (pattern, text) =>

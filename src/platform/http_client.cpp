@@ -15,6 +15,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+constexpr std::size_t max_headers_size = 300 << 10;  // of one response, trailers included
+
 std::unexpected<Failure> http_failed(HttpFailure kind, std::string_view message) {
   return std::unexpected(Failure{.message = std::string(message), .http = kind});
 }
@@ -94,6 +96,7 @@ struct HttpResponse::State {
 
   Clock::time_point end = Clock::time_point::max();  // of the whole call
   bool has_head = false;
+  std::size_t headers_size = 0;
   std::optional<CURLcode> result;
   std::string arrived, given;  // of the body: what the network brought, and what the caller is reading
 
@@ -176,7 +179,8 @@ struct HttpResponse::State {
     long status = 0;
     curl_easy_getinfo(state->transfer.get(), CURLINFO_RESPONSE_CODE, &status);
     if (is_last && status >= 200) state->has_head = true;
-    return size;
+    state->headers_size += size;
+    return state->headers_size > max_headers_size ? 0 : size;  // libcurl keeps every header, and 0 ends the transfer
   }
 
   static std::size_t take_body(const char* bytes, std::size_t, std::size_t size, State* state) {

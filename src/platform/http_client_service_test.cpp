@@ -67,6 +67,8 @@ TEST_F(HttpClient, TellsFailuresApart) {
       {R"("bytes": 5000, "contentLength": 5001)", HttpFailure::cut_short, 5000},
       {R"("bytes": 5000, "cutAfter": 1000)", HttpFailure::cut_short, 1000},
       {R"("bytes": 5000, "cutAfter": 1000, "contentLength": null)", HttpFailure::cut_short, 1000},
+      {R"("bytes": 5000, "contentLength": null, "trailers": 20)", {}, 5000},
+      {R"("bytes": 5000, "contentLength": null, "trailers": 100)", HttpFailure::other, 5000},
       {R"("bytes": 5000, "headDelay": 30000)", HttpFailure::timed_out, 0, {.head = 500ms}},
       {R"("bytes": 5000, "chunkSize": 1000, "chunkDelay": 30000)", HttpFailure::timed_out, 1000, {.read = 2s}},
       {R"("bytes": 5000, "chunkSize": 250, "chunkDelay": 200)", {}, 5000, {.read = 3s}},  // slow, but never silent
