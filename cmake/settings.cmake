@@ -18,6 +18,17 @@ setting(catalog_public_key catalogKey publicKey)
 setting(update_key_id updateKey id)
 setting(update_public_key updateKey publicKey)
 
+# An installed Hub could never update itself with another form of these.
+if(NOT hub_version MATCHES "^(0|[1-9][0-9]*)\\.(0|[1-9][0-9]*)\\.(0|[1-9][0-9]*)$")
+  message(FATAL_ERROR "config/settings.json: the version \"${hub_version}\" must be three numbers, such as 1.0.12.")
+endif()
+foreach(key IN ITEMS catalog_public_key update_public_key)
+  string(LENGTH "${${key}}" length)
+  if(NOT length EQUAL 44 OR NOT ${key} MATCHES "^[A-Za-z0-9+/]+=$")
+    message(FATAL_ERROR "config/settings.json: a publicKey must be 32 bytes in Base64, which is 44 characters. README.md says how to get it.")
+  endif()
+endforeach()
+
 # The private halves of these two keys are published: whoever has read them could sign for the maker. Only hosts below
 # example.com, which is reserved (RFC 2606), may go with them.
 set(published_test_keys "11qYAYKxCrfVS/7TyWQHOg7hcvPapiMlrwIaaPcHURo=" "PUAXw+hDiVqStwqnTRt+vJyYLM8uxJaMwM1V8Sr0Zgw=")

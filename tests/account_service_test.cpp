@@ -4,6 +4,7 @@
 
 #include "account/device_identity.hpp"
 #include "account/saved_addons.hpp"
+#include "base/settings.hpp"
 #include "platform/secret_store.hpp"
 #include "support/kill_loop.hpp"
 #include "support/paired_account.hpp"
@@ -51,7 +52,7 @@ TEST_F(Account, IsPairedRememberedAndDisconnected) {
   EXPECT_EQ(status.user->username, "camille");
   EXPECT_EQ(status.download_policy->tier, "member");
   const auto headers = *requests_to(account_api("devices/" + *status.device_id)).at(0).find("headers");
-  EXPECT_EQ(*headers.find("user-agent"), Json("Talvena-Hub/1.0.12"));
+  EXPECT_EQ(*headers.find("user-agent"), Json(fmt::format("Talvena-Hub/{}", settings::version)));
   EXPECT_EQ(*headers.find("accept"), Json("application/vnd.api+json"));
 
   EXPECT_TRUE(restarted.call("disconnect_hub_account").contains("a été déconnecté"));

@@ -34,19 +34,19 @@ test('joins each card with its signed entry', async () => {
 
 test('says why a card cannot be installed, in the current language', async () => {
   const [revoked, newer, unknown] = [makeEnvelope(1), makeEnvelope(2), makeEnvelope(3)]
-  newer.signedPayload.minimumHubVersion = '1.0.13'
+  newer.signedPayload.minimumHubVersion = '9.0.0'
   unknown.signedPayload.packageProfile = 'tvpkg-9'
   serveCatalog(makeCatalog([revoked, newer, unknown], { revoked: [revoked.publicationId] }))
   const { addons } = await fetchDisplayCatalog()
   const reasons = () => addons.map(({ hub }) => hub.reason)
   expect(reasons()).toEqual([
     'Cette publication n’est plus disponible. Actualisez le catalogue.',
-    'Talvena Hub 1.0.13 ou ultérieur est requis.',
+    'Talvena Hub 9.0.0 ou ultérieur est requis.',
     'Mettez à jour Talvena Hub pour installer cet add-on.',
   ])
   expect(addons.some(({ catalogEntry }) => catalogEntry?.eligible)).toBe(false)
   setLanguagePreference('en')
-  expect(reasons()[1]).toBe('Talvena Hub 1.0.13 or later is required.')
+  expect(reasons()[1]).toBe('Talvena Hub 9.0.0 or later is required.')
 })
 
 test('shows cards without a native side, none of them verified', async () => {
