@@ -163,7 +163,7 @@ TEST_F(InterruptedEngine, BundleUninstallOnAFullDisk) {
       for (const auto* const file : {"a.txt", "data/b.txt", "mine.txt"}) put_file(package / file, "content");
       put_file(package / "talvena-install.json", fmt::format(R"({{"id":"10000000-0000-4000-8000-000000000003",
         "version":"1","packageName":"{0}","bundlePackageNames":["A","B"],
-        "managedFiles":["{0}/a.txt","{0}/data/b.txt","{0}/talvena-install.json"]}})",
+        "managedFiles":["{0}/talvena-install.json","{0}/a.txt","{0}/data/b.txt"]}})",
                                                              name));
     }
     disk->fill();

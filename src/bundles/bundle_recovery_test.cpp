@@ -87,6 +87,7 @@ TEST_F(BundleRecovery, WhatSomebodyElsePutInPlaceIsKept) {
       {"another operation's package",
        [](const fs::path& folder) { write_package(folder, "A", "3", "another operation", new_names); }, 1},
       {"a copy of the old one", [](const fs::path& folder) { put_file(folder / "of-1", "1"); }, 0},
+      {"a file that was edited since", [](const fs::path& folder) { put_file(folder / "user/notes.txt", "new"); }, 1},
       {"a link", [](const fs::path& folder) { fs::create_symlink("/", folder); }, 1},
       {"an empty folder", [](const fs::path& folder) { fs::create_directory(folder); }, 0},
   };

@@ -153,7 +153,10 @@ TEST_F(Engine, KeepsWhatTheUserChangesWhileAnUpdateIsPrepared) {
     EXPECT_EQ(texts(), expected);
 
     fs::remove(folder / "new.txt");
-    const auto edit = on_stage("deploy", [&] { put_file(folder / "edited.txt", "edited"); });  // of the same size
+    const auto edit = on_stage("deploy", [&] {  // as an editor saves, and of the same size
+      put_file(folder / "saved", "edited");
+      fs::rename(folder / "saved", folder / "edited.txt");
+    });
     EXPECT_EQ(install(new_version, &edit), "");
     EXPECT_EQ(read_file(folder / "edited.txt", 99).value_or(""), "edited");
     const auto add_and_delete = on_stage("deploy", [&] {
@@ -270,6 +273,7 @@ TEST_F(Engine, KeepsTheBackupWhenACopiedPackageTakesItsPlaceAndTheRollbackFails)
 TEST_F(Engine, RecoversAFailedRollbackBeforeTheNextOperation) {
   for (const auto& [next, left] :
        {std::pair<std::function<std::string()>, std::size_t>{[&] { return install(single_2); }, 3},
+        {[&] { return install(bundle_package("2.0.0", {{single, {{"a.txt", "2"}}}})); }, 2},
         {[&] { return outcome(uninstall_package(community, single, {})); }, 1}}) {
     ASSERT_EQ(install(single_1), "");
     simulator.write(single + "/mine.txt", "mine");
@@ -312,6 +316,7 @@ TEST_F(Engine, SucceedsWhenABackupCannotBeDeleted) {
     const auto quarantined = [&] { return list_folder(community.parent_path() / "_talvena-quarantine")->size(); };
     ASSERT_EQ(install(single_1) + install(bundle_1), "");
     const auto with_busy_folder = [&](const std::string& name, const auto& operation) {
+      simulator.write(name + "/busy/livery.txt", "mine");  // no hard link leaves a mount
       const Mount busy(community / name / "busy");
       EXPECT_EQ(operation(), "");
     };
@@ -319,7 +324,11 @@ TEST_F(Engine, SucceedsWhenABackupCannotBeDeleted) {
     with_busy_folder("A", [&] { return install(bundle_2); });
     with_busy_folder("B", [&] { return outcome(uninstall_bundle_package(community, "A", {})); });
     EXPECT_EQ(quarantined(), 3u);
-    EXPECT_EQ(texts(), (Files{{single + "/a.txt", "2"}, {single + "/new.txt", "2"}}));
+    EXPECT_EQ(texts(), (Files{{single + "/a.txt", "2"},
+                              {single + "/new.txt", "2"},
+                              {single + "/busy/livery.txt", "mine"},
+                              {"A/busy/livery.txt", "mine"},
+                              {"B/busy/livery.txt", "mine"}}));
   });
 }
 

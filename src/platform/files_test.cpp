@@ -143,8 +143,8 @@ TEST(Files, FlushesReachTheKernel) {
     EXPECT_FALSE(move_no_replace(folder / "a", folder / "b"));
     EXPECT_FALSE(flush_volume(folder.path())) << "syncfs() says nothing of a FUSE file system";
     EXPECT_EQ(folders_flushed, 1);
-    fail_system_call(SYS_syncfs, EIO);
-    EXPECT_FALSE(flush_volume(folder.path()));
+    fail_system_call(SYS_syncfs, EROFS);
+    EXPECT_EQ(flush_volume(folder.path()).error().system_code, EROFS);
   });
 }
 
@@ -177,6 +177,18 @@ TEST(Files, APublishedFileIsOldOrNewWhicheverStepFails) {
   }
   const std::string cause = "No space left on device (os error 28)";
   EXPECT_THAT(failures, ElementsAre("create: " + cause, "write: " + cause, "Not flushed.", cause));
+}
+
+// write() takes a part then, and says so by its result alone.
+TEST(Files, APublishedFileIsWholeOnANearlyFullDisk) {
+  as_ordinary_user([] {
+    const TemporaryFolder folder(memory_folder());
+    SmallDisk disk(folder.path());
+    ASSERT_TRUE(publish_file(folder / "state", {"old"}));
+    disk.fill(/*left=*/4096);
+    EXPECT_FALSE(publish_file(folder / "state", {std::string(10'000, 'x')}));
+    EXPECT_EQ(content(folder / "state"), "old");
+  });
 }
 
 TEST(Files, TheDigestOfALargeFile) {

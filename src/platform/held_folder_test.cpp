@@ -87,7 +87,9 @@ TEST(HeldFolder, NoChangeInItGoesThroughALink) {
 TEST(HeldFolder, IsMeantWhateverTakesItsPlace) {
   const TemporaryFolder folder;
   put_file(folder / "Community/package/file", "mine");
+  put_file(folder / "Community2024/file", "beside it");
   std::optional held = HeldFolder::try_now(folder / "Community");
+  EXPECT_TRUE(is_file(folder / "Community2024/file"));
   fs::rename(folder / "Community", folder / "renamed");
   fs::create_directory(folder / "Community");
   EXPECT_TRUE(is_file(folder / "Community/package/file"));
