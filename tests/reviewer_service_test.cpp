@@ -136,7 +136,7 @@ class ReviewerTest : public testing::Test {
   Files before;
 };
 
-class ReviewerTestOfEachKind : public ReviewerTest, public testing::WithParamInterface<std::tuple<const char*, bool>> {
+class ReviewerTestOfEachKind : public ReviewerTest, public testing::WithParamInterface<std::tuple<std::string, bool>> {
  protected:
   /// Prepares, and the user's files are rewritten in place.
   void install_candidate() {
@@ -213,7 +213,8 @@ TEST_P(ReviewerTestOfEachKind, AbandoningAndFinalizingLeaveCommunityAsBefore) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, ReviewerTestOfEachKind,
-                         testing::Combine(testing::Values("tvpkg-1", "tvpkg-2", "install-recipe-1", "install-recipe-2"),
+                         testing::Combine(testing::Values<std::string>("tvpkg-1", "tvpkg-2", "install-recipe-1",
+                                                                       "install-recipe-2"),
                                           testing::Bool()));
 
 TEST_F(ReviewerTest, ARepairNeedsANewFlight) {

@@ -1,6 +1,6 @@
 #pragma once
-// The installer cache holds update files that earlier versions of the Hub left behind; nothing writes to it any more.
-// The page shows it and the signed update cache as one.
+// The installer cache: a folder of update files that this Hub empties but never fills. Its own updates are downloaded
+// to the signed update cache (hub_update/update_cache). The page shows both as one.
 
 #include "base/record.hpp"
 #include "hub_update/update_cache.hpp"

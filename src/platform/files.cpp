@@ -258,12 +258,12 @@ Result<std::uint64_t> free_space(const fs::path& folder) {
 }
 
 Result<HashedFile> hash_file_with_size(const fs::path& file) {
-  TRY(auto reader, FileReader::open(file).or_say("Unable to read cached file: "));
-  TRY(const auto status, reader.status().or_say("Unable to inspect cached file: "));
+  TRY(auto reader, FileReader::open(file).or_say("Unable to read file: "));
+  TRY(const auto status, reader.status().or_say("Unable to inspect file: "));
   Sha256 sum;
   std::array<char, 64 * 1024> block;
   for (;;) {
-    TRY(const auto size, reader.read(block.data(), block.size()).or_say("Unable to hash cached file: "));
+    TRY(const auto size, reader.read(block.data(), block.size()).or_say("Unable to hash file: "));
     if (size == 0) return HashedFile{lower_hex(sum.finish()), status.size};
     sum.add({block.data(), size});
   }

@@ -198,7 +198,7 @@ TEST(Files, TheDigestOfALargeFile) {
   EXPECT_EQ(hashed.size, 1'000'000u);
   EXPECT_EQ(hashed.sha256, "cdc76e5c9914fb9281a1c7e284d73e67f1809a48a497200e046d39ccc7112cd0");
   EXPECT_EQ(hash_file_with_size(folder / "none").error().message,
-            "Unable to read cached file: No such file or directory (os error 2)");
+            "Unable to read file: No such file or directory (os error 2)");
 }
 
 TEST(OpenFolder, WritesNothingOutsideOfItself) {

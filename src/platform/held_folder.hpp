@@ -2,9 +2,10 @@
 // A folder that this process changes and no other may meanwhile. While it is held:
 // - its file system cannot be unmounted (EBUSY);
 // - other processes that ask for it are refused (flock); holders in this process share it;
-// - platform/files resolves every path in it from one open descriptor, so that all calls mean the same folder, whatever
-//   is mounted or renamed in its place. A change never goes through a symlink below it (openat2), even one that another
-//   user puts there at the last moment.
+// - platform/files resolves the paths in it from one open descriptor, so that all calls mean the same folder, whatever
+//   is mounted or renamed in its place. The exceptions are canonical_path(), free_space(), read_attribute() and
+//   write_attribute(), which the system offers for paths alone. A change never goes through a symlink below it
+//   (openat2), even one that another user puts there at the last moment.
 
 #include <memory>
 #include <string>

@@ -1,7 +1,7 @@
 #include "shell/commands.hpp"
 
 #include "shell/deep_links.hpp"
-#include "shell/shell_services.hpp"
+#include "shell/description_links.hpp"
 
 namespace hub {
 

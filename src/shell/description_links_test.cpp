@@ -1,4 +1,4 @@
-#include "shell/shell_services.hpp"
+#include "shell/description_links.hpp"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "shell/shell_services.hpp"
+#include "shell/description_links.hpp"
 
 #include "base/one_of.hpp"
 #include "base/text.hpp"
