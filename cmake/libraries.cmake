@@ -5,6 +5,9 @@ find_package(Threads REQUIRED)
 find_package(OpenSSL 3 REQUIRED)
 find_package(CURL REQUIRED)
 find_package(ZLIB REQUIRED)
+# CMake's cache loses directories that a .pc file gives with -isystem (krb5 on Debian 13), and everything would be compiled
+# anew after the second configuration. So they are asked for each time.
+unset(__pkg_config_checked_desktop CACHE)
 pkg_check_modules(desktop REQUIRED IMPORTED_TARGET webkit2gtk-4.1 libsecret-1 gio-2.0 gio-unix-2.0)
 
 # The names of these change with their versions, so they become part of the program. So does fmt: see src/base/fmt.cpp.
