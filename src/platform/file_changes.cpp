@@ -198,8 +198,9 @@ Result<void> copy_into(const FileReader& source, int to) {
   TRY(const auto found, descriptor_status(source.descriptor()));
   TRY(copy_content(source.descriptor(), to));
   copy_user_attributes(source.descriptor(), to);
+  // Never setuid or setgid: the source may be another user's program, and the copy is ours.
   // Best effort: NTFS and exFAT mounted without uid= refuse both to everybody but root.
-  fchmod(to, found.st_mode & 07777);
+  fchmod(to, found.st_mode & 0777);
   const timespec times[] = {{0, UTIME_OMIT}, found.st_mtim};
   futimens(to, times);
   return {};
@@ -299,7 +300,8 @@ Result<void> create_folder_like(const fs::path& original, const fs::path& folder
   TRY(const auto status, descriptor_status(found));
   TRY(create_folder(folder));
   TRY(const auto created, open_folder(folder, O_RDONLY | O_NOFOLLOW));
-  fchmod(created, (status.st_mode & 07777) | S_IRWXU);  // best effort, as for copied files
+  // Best effort, as for copied files. On a folder, setgid and sticky lend no rights: they serve a shared library.
+  fchmod(created, (status.st_mode & 07777) | S_IRWXU);
   return {};
 }
 

@@ -192,8 +192,8 @@ Result<void> move_no_replace_unflushed(const fs::path& from, const fs::path& to)
 /// Atomically renames a file over another, or to a free name.
 Result<void> replace_file_write_through(const fs::path& from, const fs::path& to);
 
-/// Copies the content and, as far as the file system allows, mode, modification time and `user.` extended attributes.
-/// `to` must not exist.
+/// Copies the content and, as far as the file system allows, permissions (0777), modification time and `user.` extended
+/// attributes. `to` must not exist.
 Result<void> copy_file_to_free_place(const fs::path& from, const fs::path& to);
 
 /// A hard link, on the same mount. `to` must not exist. FAT and exFAT have none, and the kernel may refuse one

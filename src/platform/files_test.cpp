@@ -81,11 +81,11 @@ TEST(Files, ACopyKeepsTimeModeAndExtendedAttributes) {
   const Instant when = Instant(std::chrono::seconds(1'700'000'000)) + std::chrono::milliseconds(250);
   ASSERT_TRUE(set_modified(folder / "a", when));
   ASSERT_TRUE(write_attribute(folder / "a", "Zone.Identifier", "[ZoneTransfer]"));
-  ASSERT_EQ(chmod((folder / "a").c_str(), 0640), 0);
+  ASSERT_EQ(chmod((folder / "a").c_str(), 07640), 0);
   ASSERT_TRUE(copy_file_to_free_place(folder / "a", folder / "b"));
   EXPECT_EQ(content(folder / "b"), content(folder / "a"));
   EXPECT_EQ(inspect(folder / "b")->modified, when);
-  EXPECT_EQ(fs::status(folder / "b").permissions(), fs::perms(0640));
+  EXPECT_EQ(fs::status(folder / "b").permissions(), fs::perms(0640)) << "a program of another user would become ours";
   EXPECT_EQ(read_attribute(folder / "b", "Zone.Identifier", 100).value(), "[ZoneTransfer]");
   EXPECT_EQ(read_attribute(folder / "b", "none", 100).value(), std::nullopt);
   EXPECT_EQ(copy_file_to_free_place(folder / "a", folder / "b").error().system_code, EEXIST);
