@@ -97,11 +97,39 @@ std::vector<PackageFolder> read_package_folders(const CommunityTarget& target) {
   return packages;
 }
 
+bool is_detected(const std::string& folder, const std::vector<CommunityTarget>& targets) {
+  return std::ranges::find(targets, folder, &CommunityTarget::path) != targets.end();
+}
+
+/// After a Community folder has moved and left a link in its place, the recorded path is another name of a detected
+/// one.
+bool follow_moved_folders(std::vector<NativeRegistryEntry>& entries, const std::vector<CommunityTarget>& targets) {
+  bool changed = false;
+  for (auto& entry : entries) {
+    if (is_detected(entry.target_path, targets)) continue;
+    const auto same = std::ranges::find_if(targets, [&](const CommunityTarget& target) {
+      std::error_code unavailable;
+      return target.exists && fs::equivalent(target.path, entry.target_path, unavailable);
+    });
+    if (same == targets.end()) continue;
+    entry.target_path = same->path;
+    changed = true;
+  }
+  return changed;
+}
+
+/// In a folder that its simulator no longer uses, such as the backup of one that has moved.
+bool is_left_behind(const NativeRegistryEntry& entry, const std::vector<CommunityTarget>& targets) {
+  return !is_detected(entry.target_path, targets) && std::ranges::any_of(targets, [&](const CommunityTarget& target) {
+    return target.exists && target.simulator_id == entry.simulator_id;
+  });
+}
+
 /// A folder that two simulators share keeps the one for which the add-on was installed.
 void keep_simulator(NativeRegistryEntry& entry, const NativeRegistryEntry& old,
                     const std::vector<CommunityTarget>& targets) {
   const auto kept = std::ranges::find_if(targets, [&](const CommunityTarget& target) {
-    return target.path == entry.target_path && target.target_token && target.target_token == old.target_token;
+    return target.path == entry.target_path && target.simulator_id == old.simulator_id;
   });
   if (kept == targets.end()) return;
   entry.target_name = kept->label;
@@ -233,14 +261,16 @@ Result<std::vector<NativeRegistryEntry>> get_installed_addons() {
   });
   // Listed even when the registry is full or cannot be written, so that something can be uninstalled.
   if (!entries) return std::unexpected(std::move(saved).error());
-  std::erase_if(*entries, std::not_fn(is_in_place));
+  std::erase_if(*entries, [&](const NativeRegistryEntry& entry) {
+    return !is_in_place(entry) || is_left_behind(entry, targets);
+  });
   return *std::move(entries);
 }
 
 bool reconcile_installed_addons(std::vector<NativeRegistryEntry>& entries, const std::vector<CommunityTarget>& targets,
                                 const std::set<fs::path>& unfinished) {
+  bool changed = follow_moved_folders(entries, targets);
   const auto copied = find_copied(entries);
-  bool changed = false;
   std::unordered_set<std::string> visited;
   for (const auto& target : targets)
     if (target.exists && visited.insert(target.path).second) changed |= reconcile_folder(entries, target, targets);

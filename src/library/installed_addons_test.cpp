@@ -87,6 +87,33 @@ TEST_F(InstalledAddons, KeepTheirRecordsWhileTheirDiskIsAbsent) {
   EXPECT_EQ(recorded(), 0u);
 }
 
+TEST_F(InstalledAddons, AreListedOnceAfterTheirCommunityFolderHasMoved) {
+  const auto disk = simulator_.home / "disk", other_disk = simulator_.home / "other disk";
+  const auto folders = [] {
+    std::vector<std::string> recorded;
+    const auto registry = read_native_registry().value();
+    for (const auto& entry : registry.document.entries) recorded.push_back(entry.target_path);
+    return recorded;
+  };
+  simulator_.install("demo", {"a"});
+  EXPECT_EQ(listed(), "demo 1.0 unknown, ");
+  fs::create_directory(disk);
+  fs::rename(community_, disk / "Community");
+  fs::create_directory_symlink(disk / "Community", community_);
+  EXPECT_EQ(listed(), "demo 1.0 unknown, ");
+  EXPECT_EQ(folders(), std::vector{(disk / "Community").string()});
+
+  fs::remove(community_);
+  fs::copy(disk, other_disk, fs::copy_options::recursive);
+  put_file(simulator_.home / "roaming/Microsoft Flight Simulator 2024/UserCfg.opt",
+           fmt::format("InstalledPackagesPath \"{}\"", other_disk.string()));
+  EXPECT_EQ(listed(), "demo 1.0 unknown, ");
+  EXPECT_EQ(get_installed_addons()->front().target_path, other_disk / "Community");
+  EXPECT_EQ(folders().size(), 2u) << "the old folder may be used again";
+  fs::remove_all(other_disk);
+  EXPECT_EQ(get_installed_addons()->front().target_path, disk / "Community");
+}
+
 TEST_F(InstalledAddons, KeepTheirRecordsWhileAnotherHubIsAtWorkInTheirFolder) {
   simulator_.install("demo", {"a"});
   simulator_.install("other", {"a"});
