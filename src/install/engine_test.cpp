@@ -580,14 +580,50 @@ TEST_F(Engine, UninstallsABundleThatHasLostAFolder) {
   EXPECT_THAT(recorded_packages(), IsEmpty());
 }
 
-// As when the user has copied one of its folders in again.
-TEST_F(Engine, UninstallsABundleAroundAFolderThatWasAdopted) {
-  ASSERT_EQ(install(bundle_1), "");
-  fs::remove(community / "C" / install_manifest_name);
-  ASSERT_EQ(adopt("C"), "");
-  EXPECT_EQ(outcome(uninstall_bundle_package(community, "A", {})), "");
-  EXPECT_EQ(texts(), (Files{{"C/c.txt", "1"}}));
-  EXPECT_EQ(get_installed_addons().value().size(), 1u);
+TEST_F(Engine, UninstallsABundleAroundAFolderThatBelongsToSomethingElseByNow) {
+  auto other = bundle_package("1.0.0", {{"B", {{"b.txt", "other"}}}, {"C", {{"c.txt", "other"}}}});
+  other.identity.addon_id = single_1.identity.addon_id;
+  auto next = single_package("2.0.0", {{"c.txt", "2"}}, "C");
+  next.identity.addon_id = bundle_1.identity.addon_id;
+  const struct {
+    std::function<std::string()> take_over;
+    Files left;
+    std::size_t recorded;
+  } cases[] = {
+      {[&] {  // as when the user has copied one of its folders in again
+         fs::remove(community / "C" / install_manifest_name);
+         return adopt("C");
+       },
+       {{"C/c.txt", "1"}},
+       1},
+      {[&] { return install(other); }, {{"B/b.txt", "other"}, {"C/c.txt", "other"}}, 2},
+      {[&] {  // the bundle has become a single package, and the old version could not be removed
+         set_change_hook([](std::string_view what, const fs::path& path) {
+           return what == "create folder" && path.native().contains(uninstall_prefix) ? EIO : 0;
+         });
+         const auto installed = install(next);
+         set_change_hook(nullptr);
+         return installed;
+       },
+       {{"C/c.txt", "2"}},
+       1},
+  };
+  as_ordinary_user([&] {
+    SmallDisk data(simulator.home / "local");
+    for (const auto& [take_over, left, recorded] : cases)
+      for (const bool is_full : {false, true}) {
+        ASSERT_EQ(install(bundle_1), "");
+        ASSERT_EQ(take_over(), "");
+        const auto record = find_registry_entries_for_addon_target("", community, {"C"}).value();
+        if (is_full) data.fill();
+        EXPECT_EQ(outcome(uninstall_bundle_package(community, "A", {})), "");
+        EXPECT_EQ(texts(), left);
+        EXPECT_EQ(find_registry_entries_for_addon_target("", community, {"C"}).value(), record);
+        EXPECT_EQ(get_installed_addons().value().size(), recorded);
+        data.free();
+        for (const auto* const name : {"B", "C"}) fs::remove_all(community / name);
+      }
+  });
 }
 
 TEST_F(Engine, UninstallsNothingOfABundleThatIsDamaged) {
@@ -600,8 +636,6 @@ TEST_F(Engine, UninstallsNothingOfABundleThatIsDamaged) {
       {edit("A", R"("A",)", R"("a",)"), "Bundle package list does not include the requested package."},
       {edit("A", R"("A",)", R"("A", "../up",)"), "Invalid package name."},
       {edit("C", "{", ""), "Bundle package manifest is missing: C."},
-      {edit("C", R"("A",)", ""), "Bundle package binding differs for C."},
-      {edit("C", R"("id": ")", R"("id": "other)"), "Bundle package binding differs for C."},
   };
   for (const auto& [spoil, refusal] : cases) {
     for (const auto* name : {"A", "C"}) fs::remove_all(community / name);

@@ -93,4 +93,6 @@ export const recordInstall = (installed: readonly NativeRegistryEntry[]): void =
 export const recordUninstall = (removed: NativeRegistryEntry, profile: string): void => {
   replaceEntries((entry) => isPartOf(entry, removed, profile), [])
   dropScanOf(removed.targetToken)
+  // A folder of the bundle that belongs to something else by now has stayed.
+  if (isProfileV2(removed, profile)) reloadRegistry().catch(() => undefined)
 }

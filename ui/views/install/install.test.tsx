@@ -358,6 +358,7 @@ describe('a bundle', () => {
     expect(native.requests('uninstall_addon_bundle')).toEqual([])
 
     hub.setState({ installedRegistry: registry })
+    native.answers.get_installed_addons = []
     await uninstall('Désinstaller')
     expect(native.requests('uninstall_addon_bundle')).toEqual([
       { installationId: 'pkg', packageName: 'pkg', targetToken: 'token' },

@@ -72,6 +72,17 @@ test('an installation that the catalogue does not list can be uninstalled', asyn
   expect(native.requests('uninstall_addon_bundle')).toEqual([{ installationId, packageName, targetToken }])
 })
 
+test('a folder that belongs to another version by now stays listed when its old bundle is uninstalled', async () => {
+  const updated = makeEntry(addon, { installationId: 'updated', packageName: 'updated' })
+  const old = makeEntry(addon, { packageProfile: 'tvpkg-2', version: '0.9' })
+  native.answers.uninstall_addon_bundle = null
+  native.answers.get_installed_addons = [updated]
+  show({ installedRegistry: indexRegistryEntries([old, updated]) })
+  await press('Désinstaller')
+  await press('Désinstaller', await screen.findByRole('dialog'))
+  await waitFor(() => expect([...hub.getState().installedRegistry.keys()]).toEqual(['updated']))
+})
+
 test('a listing that waits or fails is not shown as an empty library', async () => {
   native.answers.get_installed_addons = refuse('Another operation is already running for this add-on.')
   show({ registryKnown: false })
