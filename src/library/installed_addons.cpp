@@ -1,6 +1,7 @@
 #include "library/installed_addons.hpp"
 
 #include <algorithm>
+#include <cerrno>
 #include <functional>
 #include <set>
 #include <tuple>
@@ -36,7 +37,12 @@ Release release_of(const NativeRegistryEntry& entry) {
 
 /// A folder that may be a package, as the disk shows it.
 struct PackageFolder {
-  enum { unmanaged, untrusted, managed } kind = unmanaged;
+  enum {
+    unmanaged,
+    untrusted,
+    unreadable,  // the disk or its permissions keep it from being looked at, so what is known of it stays
+    managed
+  } kind = unmanaged;
   std::string name;
   NativeRegistryEntry entry;  // of a managed one
   Release release;
@@ -61,14 +67,19 @@ std::optional<std::vector<std::string>> read_bundle_list(const Json& value, std:
   return names;
 }
 
+/// True also when the disk cannot tell.
+bool may_be_file(const fs::path& file) { return is_file(file) || !path_exists(file).has_value(); }
+
 PackageFolder read_package_folder(const CommunityTarget& target, const FolderEntry& item) {
   PackageFolder package{.name = utf8_text(item.name)};
   if (!validate_package_name(package.name)) return package;
   const auto file = fs::path(target.path) / item.name / install_manifest_name;
-  if (item.kind == EntryKind::folder && !is_file(file)) return package;
+  if (item.kind == EntryKind::folder && !may_be_file(file)) return package;
   package.kind = PackageFolder::untrusted;
   if (item.kind != EntryKind::folder) return package;
   const auto manifest = read_bounded_json_file(file, limits::install_manifest, "Talvena install manifest");
+  if (!manifest && manifest.error().system_code && manifest.error().system_code != EFBIG)
+    package.kind = PackageFolder::unreadable;
   if (!manifest) return package;
   auto entry = registry_entry_from_install_manifest(
       {target.path, target.label, target.target_token, target.simulator_id}, package.name, *manifest);
@@ -148,7 +159,7 @@ bool refresh(NativeRegistryEntry& old, NativeRegistryEntry entry, const std::vec
 }
 
 bool is_in_place(const NativeRegistryEntry& entry) {
-  return is_file(fs::path(entry.target_path) / entry.package_name / install_manifest_name);
+  return may_be_file(fs::path(entry.target_path) / entry.package_name / install_manifest_name);
 }
 
 /// Without its disk, a Community folder is missing, or is an empty mount point.
@@ -201,7 +212,8 @@ bool mark_incomplete_bundles(std::vector<NativeRegistryEntry>& entries, std::str
                              const std::vector<PackageFolder>& packages) {
   std::unordered_map<std::string, const PackageFolder*> by_name;
   for (const auto& package : packages)
-    if (package.kind == PackageFolder::managed) by_name.emplace(to_lower(package.name), &package);
+    if (package.kind == PackageFolder::managed || package.kind == PackageFolder::unreadable)
+      by_name.emplace(to_lower(package.name), &package);
   bool changed = false;
   for (auto& entry : entries) {
     if (to_lower(entry.target_path) != target_key) continue;
@@ -209,7 +221,8 @@ bool mark_incomplete_bundles(std::vector<NativeRegistryEntry>& entries, std::str
     if (own == by_name.end()) continue;
     const auto is_whole = [&](const std::string& name) {
       const auto member = by_name.find(name);
-      return member != by_name.end() && member->second->release == own->second->release;
+      return member != by_name.end() &&
+             (member->second->kind == PackageFolder::unreadable || member->second->release == own->second->release);
     };
     if (!std::ranges::all_of(own->second->bundle, is_whole)) changed |= mark(entry, "incomplete");
   }
@@ -225,7 +238,7 @@ bool reconcile_folder(std::vector<NativeRegistryEntry>& entries, const Community
   std::set<std::size_t, std::greater<>> duplicates;
   bool changed = false;
   for (auto& package : packages) {
-    if (package.kind == PackageFolder::unmanaged) continue;
+    if (package.kind == PackageFolder::unmanaged || package.kind == PackageFolder::unreadable) continue;
     auto& places = known[to_lower(package.name)];
     if (package.kind == PackageFolder::untrusted) {
       for (const auto place : places) changed |= mark(entries[place], "repair");

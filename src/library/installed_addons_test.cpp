@@ -6,6 +6,7 @@
 #include "platform/user_folders.hpp"
 #include "registry/registry_file.hpp"
 #include "support/installed_examples.hpp"
+#include "support/ordinary_user.hpp"
 
 namespace hub {
 namespace {
@@ -19,6 +20,13 @@ class InstalledAddons : public testing::Test {
     for (const auto& entry : *entries)
       text += entry.package_name + " " + entry.version + " " + entry.integrity_state + ", ";
     return text;
+  }
+  /// One package of a bundle.
+  void put_member(const std::string& name, const std::string& version, const std::string& bundle) const {
+    simulator_.write(fs::path(name) / install_manifest_name,
+                     fmt::format(R"({{"id":"addon","version":"{}","packageName":"{}","managedFiles":[],)"
+                                 R"("bundlePackageNames":{}}})",
+                                 version, name, bundle));
   }
   static Instant written() { return inspect(*resolve_registry_folder() / "installed.json")->modified; }
 
@@ -159,6 +167,18 @@ TEST_F(InstalledAddons, NeedRepairWhenTheirFolderCannotBeTrusted) {
   }
 }
 
+TEST_F(InstalledAddons, KeepTheirStateWhileTheyCannotBeLookedAt) {
+  for (const auto* const name : {"a", "b"}) put_member(name, "1", R"(["a","b"])");
+  const auto before = listed();
+  EXPECT_EQ(before, "a 1 unknown, b 1 unknown, ");
+  as_ordinary_user([&] {
+    for (const auto* const path : {"b/talvena-install.json", "b"}) {
+      fs::permissions(community_ / path, fs::perms::none);
+      EXPECT_EQ(listed(), before) << path;
+    }
+  });
+}
+
 TEST_F(InstalledAddons, AreIncompleteWithoutTheirWholeBundle) {
   simulator_.write("other/a", "");
   const auto bundle = [](std::string_view names) { return fmt::format(R"("bundlePackageNames":{})", names); };
@@ -166,20 +186,15 @@ TEST_F(InstalledAddons, AreIncompleteWithoutTheirWholeBundle) {
   EXPECT_EQ(listed(), "a 1.0 incomplete, ");
   fs::remove_all(community_ / "a");
   EXPECT_EQ(listed(), "");
-  const auto put = [&](const std::string& name, const std::string& version, const std::string& list) {
-    simulator_.write(fs::path(name) / "talvena-install.json",
-                     fmt::format(R"({{"id":"addon","version":"{}","packageName":"{}","managedFiles":[],{}}})", version,
-                                 name, bundle(list)));
-  };
-  put("a", "1", R"(["a","B"])");
-  put("b", "1", R"(["A","b"])");
+  put_member("a", "1", R"(["a","B"])");
+  put_member("b", "1", R"(["A","b"])");
   EXPECT_EQ(listed(), "a 1 unknown, b 1 unknown, ");
-  put("b", "2", R"(["A","b"])");
+  put_member("b", "2", R"(["A","b"])");
   EXPECT_EQ(listed(), "a 1 incomplete, b 2 incomplete, ");
   for (const std::string list : {"[]", "{}", R"(["b"])", R"(["c","C"])", R"(["c",5])", R"(["c","../d"])"}) {
     fs::remove_all(community_ / "c");
     listed();
-    put("c", "1", list);
+    put_member("c", "1", list);
     EXPECT_EQ(listed(), "a 1 incomplete, b 2 incomplete, c 1 incomplete, ") << list;
   }
 }
