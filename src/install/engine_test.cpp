@@ -308,6 +308,24 @@ TEST_F(Engine, ADiskThatFillsMeanwhileLeavesTheOldVersion) {
     expect_no_space(single_2, on_stage("none", {}));
     packages.free();
     expect_no_space(single_2, on_stage("manifest", [&] { packages.fill(); }));
+
+    packages.free();
+    ASSERT_TRUE(change_native_registry([](NativeRegistry& registry) {
+      for (auto& entry : registry.document.entries) entry.integrity_state = "repair";
+      return true;
+    }));
+    set_change_hook([&](std::string_view, const fs::path& path) {
+      if (path.filename().native().starts_with("installed.")) data.fill();
+      return 0;
+    });
+    EXPECT_EQ(install(single_2), "") << "the update stands";
+    set_change_hook(nullptr);
+    const auto updated = get_installed_addons().value().back();
+    EXPECT_EQ(updated.version + ' ' + updated.integrity_state, "2.0.0 unknown");
+    EXPECT_EQ(outcome(uninstall_package(community, single, {})), "");
+    EXPECT_EQ(outcome(uninstall_bundle_package(community, "A", {})), "");
+    EXPECT_EQ(texts(), (Files{{single + "/mine.txt", "mine"}, {"C/mine.txt", "mine"}}));
+    EXPECT_THAT(get_installed_addons().value(), IsEmpty());
   });
 }
 

@@ -143,7 +143,7 @@ Result<AnsweredRegistryEntry> install_single_package(InstallAddonRequest request
   TRY(begin_stage(run, {.stage = "deploy", .progress = 94, .message = "Deploiement"}));
   TRY(flush_and_confirm(run));
   TRY(Deployment(run, locked.front(), staging).run(user_files));
-  TRY(replace_registry_records(run.community, {entry}));
+  TRY(record_finished_change(run.community, {entry}));
   AnsweredRegistryEntry answer{std::move(entry)};
   if (run.is_public) answer.remaining_folders = remove_superseded_packages(answer.entry);
   emit_install_progress(

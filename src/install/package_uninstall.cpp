@@ -134,8 +134,7 @@ Result<void> uninstall_package(const fs::path& community_folder, const std::stri
     }
     TRY(removed);
   }
-  const auto recorded = replace_registry_records(community, {}, {package_name});
-  if (!recorded && !is_disk_full(recorded.error())) return recorded;  // else the next listing drops the record
+  TRY(record_finished_change(community, {}, {package_name}));
   ignore(remove_unreferenced_documentation(), "what stays is removed another time");
   return {};
 }

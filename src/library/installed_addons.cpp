@@ -150,8 +150,10 @@ void keep_simulator(NativeRegistryEntry& entry, const NativeRegistryEntry& old,
 
 bool refresh(NativeRegistryEntry& old, NativeRegistryEntry entry, const std::vector<CommunityTarget>& targets) {
   entry.checked_at = old.checked_at;
-  if (entry.integrity_state == "unknown" && old.integrity_state != "unavailable")
-    entry.integrity_state = old.integrity_state;
+  // An install mends damage, also when the registry could not be written after it.
+  const bool is_mended = old.integrity_state == "unavailable" ||
+                         (old.integrity_state != "current" && entry.installed_at != old.installed_at);
+  if (entry.integrity_state == "unknown" && !is_mended) entry.integrity_state = old.integrity_state;
   keep_simulator(entry, old, targets);
   if (entry == old) return false;
   old = std::move(entry);

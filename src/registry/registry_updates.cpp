@@ -83,6 +83,12 @@ Result<void> replace_registry_records(const fs::path& community, std::vector<Nat
   });
 }
 
+Result<void> record_finished_change(const fs::path& community, std::vector<NativeRegistryEntry> records,
+                                    const std::vector<std::string>& also_removed) {
+  auto recorded = replace_registry_records(community, std::move(records), also_removed);
+  return !recorded && is_disk_full(recorded.error()) ? Result<void>() : recorded;
+}
+
 Result<void> require_native_registry_room(const NativeRegistryEntry& entry) {
   // Twice its own size covers the deeper indentation in the file. Only a nearly full registry is read.
   const auto size = native_registry_revision().value_or(RegistryRevision()).size;

@@ -20,6 +20,10 @@ Result<std::vector<NativeRegistryEntry>> list_registry_entries_without_files();
 /// `also_removed`. Writes only a change.
 Result<void> replace_registry_records(const fs::path& community, std::vector<NativeRegistryEntry> records,
                                       const std::vector<std::string>& also_removed = {});
+/// The same after a change to the folder that stands whatever happens. A full disk is no failure then, since the next
+/// listing corrects the registry.
+Result<void> record_finished_change(const fs::path& community, std::vector<NativeRegistryEntry> records,
+                                    const std::vector<std::string>& also_removed = {});
 
 /// What the registry says of these packages, for the journal of an operation that may have to restore it. Packages
 /// without a record are left out.
