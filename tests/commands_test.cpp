@@ -11,7 +11,7 @@ namespace {
 TEST(Commands, AllHaveTheirRow) {
   const auto commands = all_commands();
   EXPECT_EQ(commands.size(), 54u);
-  EXPECT_EQ(std::ranges::count(commands, true, &Command::in_order), 20);
+  EXPECT_EQ(std::ranges::count(commands, true, &Command::in_order), 14);
   EXPECT_EQ(std::ranges::count(commands, true, &Command::holds_off_update), 14);
   EXPECT_EQ(std::ranges::count(commands, true, &Command::coded_errors), 11);
   for (const std::string_view name : {"fetch_creator_catalog_index",

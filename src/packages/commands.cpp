@@ -24,11 +24,8 @@ std::vector<Command> package_commands() {
       {.name = "list_addon_documentation",
        .in_order = true,
        .read = reads(list_documents, request_as<DocumentationInstallationRequest>)},
-      {.name = "open_addon_documentation",
-       .in_order = true,
-       .read = reads(open_document, request_as<DocumentationFileRequest>)},
+      {.name = "open_addon_documentation", .read = reads(open_document, request_as<DocumentationFileRequest>)},
       {.name = "reveal_addon_documentation",
-       .in_order = true,
        .read = reads(reveal_documents, request_as<DocumentationInstallationRequest>)},
   };
 }

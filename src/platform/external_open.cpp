@@ -1,13 +1,17 @@
 #include "platform/external_open.hpp"
 
+#include <sys/wait.h>
+
 #include <chrono>
 #include <cstdlib>
 #include <future>
 #include <memory>
 
 #include <gdk/gdkwayland.h>
+#include <gio/gdesktopappinfo.h>
 
 #include "platform/glib_owned.hpp"
+#include "platform/jobs.hpp"
 
 namespace hub {
 namespace {
@@ -58,6 +62,28 @@ Owned<GAppLaunchContext> create_launch_context(GAppInfo* program) {
   return context;
 }
 
+/// KDE finds programs without mimeinfo.cache, from which GIO knows them, and is the one desktop that doesn't bring the
+/// package that writes it. Some desktops' xdg-open runs as long as the program, so its end is not awaited.
+bool launch_with_xdg_open(GList* addresses) {
+  const Owned<GAppInfo> opener(
+      g_app_info_create_from_commandline("xdg-open", nullptr, G_APP_INFO_CREATE_SUPPORTS_URIS, nullptr));
+  GPid id = 0;
+  const auto take_id = [](GDesktopAppInfo*, GPid started, gpointer to) { *static_cast<GPid*>(to) = started; };
+  const auto flags = static_cast<GSpawnFlags>(G_SPAWN_SEARCH_PATH | G_SPAWN_DO_NOT_REAP_CHILD);
+  if (!g_desktop_app_info_launch_uris_as_manager(G_DESKTOP_APP_INFO(opener.get()), addresses,
+                                                 create_launch_context(opener.get()).get(), flags, nullptr, nullptr,
+                                                 take_id, &id, nullptr))
+    return false;
+  std::packaged_task<int()> reap([id] {
+    int status = 0;
+    waitpid(id, &status, 0);
+    return status;
+  });
+  auto status = reap.get_future();
+  if (!start_detached(std::move(reap))) return true;
+  return status.wait_for(std::chrono::seconds(5)) != std::future_status::ready || status.get() == 0;
+}
+
 /// Why the handler for this URI was not started; nothing when it was.
 Owned<GError> launch(std::string address) {
   GError* error = nullptr;
@@ -65,6 +91,8 @@ Owned<GError> launch(std::string address) {
   const Owned<GAppInfo> program(g_file_query_default_handler(file.get(), nullptr, &error));
   GList addresses{.data = address.data()};
   if (program) g_app_info_launch_uris(program.get(), &addresses, create_launch_context(program.get()).get(), &error);
+  else if (!g_error_matches(error, G_IO_ERROR, G_IO_ERROR_NOT_FOUND) && launch_with_xdg_open(&addresses))
+    g_clear_error(&error);
   return Owned<GError>(error);
 }
 

@@ -1,7 +1,7 @@
 #pragma once
-// Opens a folder, a file or a URL with the user's default application (GIO), without a shell and without waiting for
-// it. Not for the GTK thread, which gives the activation token: without one, Wayland desktops open the program behind
-// the Hub's window.
+// Opens a folder, a file or a URL with the user's default application, without waiting for it: GIO starts the program
+// or, where it knows none, xdg-open, whose failure is awaited for five seconds. Not for the GTK thread, which gives the
+// activation token: without one, Wayland desktops open the program behind the Hub's window.
 
 #include "base/result.hpp"
 #include "base/text.hpp"

@@ -7,9 +7,7 @@ namespace hub {
 
 std::vector<Command> shell_commands() {
   return {
-      {.name = "open_addon_description_link",
-       .in_order = true,
-       .read = reads(open_addon_description_link, Argument<std::string>{"url"})},
+      {.name = "open_addon_description_link", .read = reads(open_addon_description_link, Argument<std::string>{"url"})},
       {.name = "record_deep_link_processed",
        .in_order = true,
        .read = reads(record_deep_link_processed, request_as<DeepLinkDiagnosticRequest>)},
