@@ -3,6 +3,7 @@
 # A tar.gz follows the closing brace. The braces also keep the shell from running half of a file that was cut short.
 {
   set -eu
+  umask 022 # others must not replace the program
   data=${XDG_DATA_HOME-}
   case $data in /*) ;; *) data=$HOME/.local/share ;; esac
   data=${LOCALAPPDATA:-$data}
@@ -46,7 +47,9 @@
   mv -fT "$new/talvena-hub" "$folder/talvena-hub"
   sync "$folder"
   touch "$data/icons/hicolor" # GTK reads a theme's cache only while the cache is newer than the theme's folder
-  update-desktop-database "$data/applications" 2>/dev/null || true
+  # KDE brings no update-desktop-database, without whose index browsers find only what mimeapps.list names.
+  update-desktop-database "$data/applications" 2>/dev/null ||
+    xdg-mime default talvena-hub.desktop x-scheme-handler/talvena-hub >/dev/null 2>&1 || true
   echo "Talvena Hub is installed in $folder."
   exit
 }

@@ -2,7 +2,16 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
@@ -32,9 +41,25 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(home, { recursive: true, maxRetries: 20 }))
 
-test('the desktop entry starts the installed program, whatever its path', () => {
+const assertOpensLinks = () => {
   writeFileSync(program, '#!/bin/sh\necho "$1"\n')
   assert.equal(execFileSync('gio', ['open', 'talvena-hub:open'], { env, encoding: 'utf8' }), 'talvena-hub:open\n')
+}
+test('the desktop entry starts the installed program, whatever its path', assertOpensLinks)
+
+test('links open also where update-desktop-database is missing, as on KDE', () => {
+  rmSync(join(home, '.local/share/applications/mimeinfo.cache'))
+  const noProgram = ['--ro-bind', '/dev/null', '/usr/bin/update-desktop-database']
+  const installed = spawnSync('bwrap', ['--dev-bind', '/', '/', ...noProgram, 'sh', installer, '/S'], { env })
+  assert.equal(installed.status, 0)
+  assert.equal(String(installed.stderr), '')
+  assertOpensLinks()
+})
+
+test('whatever the umask, others cannot replace the program', () => {
+  rmSync(folder, { recursive: true })
+  assert.equal(run(['sh', '-c', 'umask 0; sh "$1"', 'sh', installer]), 0)
+  for (const path of [folder, program]) assert.equal(statSync(path).mode & 0o777, 0o755)
 })
 
 test('killed at any moment, it leaves the old Hub or the new one, and the next run cleans up', async () => {
