@@ -47,6 +47,7 @@ test('the wizard resumes after a restart, and links an account that then learns 
   await restart()
   await hub.choose('Connecter mon compte')
   const code = await shownCode()
+  await hub.see('/fr/hub/connect')
   await eventually(() => profile.openedPages().some((url) => url.includes(code)))
   await answerPairing('confirmed')
   await hub.choose('Continuer')
@@ -122,6 +123,7 @@ test('a pairing is denied, expires, is cancelled, succeeds, is revoked on the si
   await start({ settings: settings() })
   await hub.choose('Associer mon compte Talvena')
   await hub.choose('Se connecter à Talvena')
+  await hub.see('/fr/hub/connect') // for when no browser opens
   await answerPairing('denied')
   await hub.see('La connexion n’a pas été autorisée.')
   await hub.choose('Demander un nouveau code')

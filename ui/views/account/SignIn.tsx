@@ -38,6 +38,7 @@ const PairingSteps = ({ authorization }: { authorization: PairingAuthorization }
             countdown && <span className="note">{translate('Expire dans ') + countdown}</span>
           )}
         </p>
+        <p className="note pairing-address">{authorization.verificationUri}</p>
         <div className="line-up">
           <Button className="button primary" disabled={isBusy || isExpired} onClick={reopenPairingPage}>
             <Icon of={ExternalLink} />

@@ -99,6 +99,7 @@ const AccountStatus = () => {
           {translate('Annuler')}
         </Button>
       </div>
+      <p className="note">{authorization.verificationUri}</p>
     </Box>
   )
 }
