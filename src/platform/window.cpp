@@ -1,5 +1,6 @@
 #include "platform/window.hpp"
 
+#include <algorithm>
 #include <atomic>
 #include <clocale>
 #include <cstdio>
@@ -24,6 +25,9 @@ namespace hub {
 namespace {
 
 constexpr const char* page_origin = "talvena://localhost/";
+
+// Room for the title bar and, as GDK's work area on Wayland is the whole monitor, for the desktop's panel.
+constexpr int frame_height = 90;
 
 // A call is a script message, "ID JSON", and its answer a call of hubAnswer(). WebKit's own replies are unsafe: it
 // reads their JSCValue in a shared JavaScript VM, which it replaces after 10 idle seconds, so a late reply corrupts
@@ -151,6 +155,15 @@ bool open_display(const std::string& program) {
   return opened;
 }
 
+/// Of the primary monitor or, on Wayland, where none is known as such, of the first.
+GdkRectangle find_work_area() {
+  auto* const display = gdk_display_get_default();
+  auto* const primary = gdk_display_get_primary_monitor(display);
+  GdkRectangle area{0, 0, G_MAXINT, G_MAXINT};
+  gdk_monitor_get_workarea(primary ? primary : gdk_display_get_monitor(display, 0), &area);
+  return area;
+}
+
 bool prefers_dark(GtkSettings* desktop) {
   gboolean prefers = FALSE;
   g_object_get(desktop, "gtk-application-prefer-dark-theme", &prefers, nullptr);
@@ -206,7 +219,9 @@ struct Window::State {
 void Window::State::create() {
   window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
   gtk_window_set_title(GTK_WINDOW(window), settings.title.c_str());
-  gtk_window_set_default_size(GTK_WINDOW(window), settings.width, settings.height);
+  const auto area = find_work_area();
+  gtk_window_set_default_size(GTK_WINDOW(window), std::min(settings.width, area.width),
+                              std::min(settings.height, area.height - frame_height));
   const auto closes = +[](GtkWidget*, State* state) {
     state->open = false;
     gtk_main_quit();
@@ -409,7 +424,12 @@ void Window::set_theme(std::optional<Theme> theme) const {
 void Window::present(std::string activation) const {
   state_->post([state = state_, activation = std::move(activation)] {
     auto* const display = gtk_widget_get_display(state->window);
-    if (activation.empty()) return gtk_window_present(GTK_WINDOW(state->window));
+    if (activation.empty()) {
+      // Without a time, GTK takes that of the last input here, and KWin leaves the window behind the one used since.
+      auto* const surface = gtk_widget_get_window(state->window);
+      const auto now = GDK_IS_X11_WINDOW(surface) ? gdk_x11_get_server_time(surface) : GDK_CURRENT_TIME;
+      return gtk_window_present_with_time(GTK_WINDOW(state->window), now);
+    }
     if (GDK_IS_WAYLAND_DISPLAY(display)) gdk_wayland_display_set_startup_notification_id(display, activation.c_str());
     else if (GDK_IS_X11_DISPLAY(display)) gdk_x11_display_set_startup_notification_id(display, activation.c_str());
     gtk_window_present(GTK_WINDOW(state->window));
