@@ -25,8 +25,10 @@
   sed '1,/^}$/d' <"$0" | (cd "$new" && tar -xzf - --no-same-owner)
   # With this switch alone the Hub ends at once: it fails only where this system can't run it.
   if ! error=$(LD_BIND_NOW=1 "$new/talvena-hub" --talvena-verified-update-helper 2>&1); then
-    echo "Talvena Hub can't run on this system: ${error##*"$new/talvena-hub: "}" >&2
+    error=${error##*"$new/talvena-hub: "}
     missing=$(LD_TRACE_LOADED_OBJECTS=1 "$new/talvena-hub" 2>&1 | sed -n 's/^[[:space:]]*\(.*\) => not found$/\1/p')
+    [ -z "$missing" ] || error="it lacks $(printf %s "$missing" | tr '\n' ' ')"
+    echo "Talvena Hub can't run on this system: $error" >&2
     packages=$(printf %s "$missing" | grep -wFf - "$new/libraries" | cut -d' ' -f2 | sort -u | tr '\n' ' ')
     [ -z "$packages" ] || echo "Install what is missing. On Debian and Ubuntu: sudo apt install $packages" >&2
     exit 1

@@ -160,6 +160,7 @@ class RecordingDesktop {
   RecordingDesktop() {
     const auto program = home_ / "program";
     fs::create_directory(home_ / "applications");
+    fs::remove(home_ / "opened");
     std::ofstream(program) << "#!/bin/sh\necho \"$1$WEBKIT_DISABLE_COMPOSITING_MODE\" >> "
                            << (home_ / "opened").string() << "\n";
     fs::permissions(program, fs::perms::owner_all);
@@ -184,7 +185,12 @@ class RecordingDesktop {
   }
 
  private:
-  TemporaryFolder home_;
+  static const TemporaryFolder& home() {
+    static const TemporaryFolder folder;
+    return folder;
+  }
+
+  const TemporaryFolder& home_ = home();  // one for all tests of a process, since GIO looks for it only once
   ScopedVariable applications_{"XDG_DATA_HOME", home_.path().c_str()}, settings_{"XDG_CONFIG_HOME", "/nonexistent"},
       shared_{"XDG_DATA_DIRS", "/nonexistent"}, defaults_{"XDG_CONFIG_DIRS", "/nonexistent"};
 };
