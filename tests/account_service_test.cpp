@@ -312,17 +312,18 @@ TEST_F(Account, ReadsAnAnswerOfExactlyTheSizeLimitWithOrWithoutItsLength) {
     }
 }
 
-TEST_F(Account, AStalledServiceIsGivenUpOn) {
+TEST_F(Account, AStalledServiceIsGivenUpOnButNotDuringARenewal) {
   pair_with_service();
   expire_access_token();
-  const auto before = everything_in(account_folder);
-  change_answers(token_path, R"("status":500,"headDelay":120000)");
+  change_answers(token_path, R"("headDelay":17000)");
   change_answers(account_api("device-authorizations"), R"("chunkSize":10,"chunkDelay":120000)");
-  auto begun = std::async(std::launch::async, [] { return begin_hub_pairing({default_account_origin(), "1"}); });
-  EXPECT_EQ(refresh_hub_account_session().error().message,
-            "Unable to refresh the Hub account session: network unavailable.");
-  EXPECT_EQ(begun.get().error().message, "Unable to read Talvena account response.");
-  EXPECT_EQ(everything_in(account_folder), before);
+  change_answers(account_api("device-authorizations"), R"("headDelay":120000,"times":1)");
+  const auto begin = [] { return begin_hub_pairing({default_account_origin(), "1"}).error().message; };
+  auto first = std::async(std::launch::async, begin), second = std::async(std::launch::async, begin);
+  EXPECT_TRUE(refresh_hub_account_session());
+  EXPECT_EQ((std::set{first.get(), second.get()}),
+            (std::set<std::string>{"Unable to read Talvena account response.",
+                                   "Unable to request a device code: network unavailable."}));
 }
 
 TEST_F(Account, AnAnswerForAnotherDeviceOrUserMarksItUnauthorized) {

@@ -6,8 +6,10 @@
 
 #include "base/uuid.hpp"
 #include "catalog/client.hpp"
+#include "install_queue/claim_gate.hpp"
 #include "install_queue/claims.hpp"
 #include "install_queue/refresh.hpp"
+#include "platform/jobs.hpp"
 #include "platform/user_folders.hpp"
 #include "support/catalog_install.hpp"
 #include "support/installed_examples.hpp"
@@ -168,6 +170,30 @@ TEST_F(InstallList, DeploysOnlyWithTheServicesAnswerAndWaitsForItAsLongAsTheLeas
   change_answers(list_path("/" + id + "/status"), R"("cutAfter":1,"times":2)");
   EXPECT_EQ(report({id, "downloading"}), cut_short);
   EXPECT_EQ(error_of(install_through(hub, request)), "");
+}
+
+TEST_F(InstallList, ACancelledInstallWaitsForNoTokenNorForTheListThatWaitsForOne) {
+  const auto request = queue_addon();
+  const auto id = *request.queue_item_id;
+  ASSERT_EQ(error_of(claim(id)), "");
+  const auto item = claims().at(id).item;
+  const QueueClaimCheck check{id, item.addon_id, item.publication_id, item.addon_version_id, simulator.token, true};
+  const auto renews = [] { return eventually([] { return !requests_to(account_api("token")).empty(); }); };
+  for (const bool by_list : {false, true}) {
+    expire_access_token();
+    control("DELETE", "/log");
+    change_answers(account_api("token"), R"("hold":true)");
+    std::future<Result<QueueState>> reading;
+    if (by_list) reading = std::async(std::launch::async, get_hub_install_queue);
+    EXPECT_TRUE(!by_list || renews());
+    std::stop_source cancelled;
+    auto confirmation = std::async(std::launch::async, confirm_queue_claim_for_install, check, cancelled.get_token());
+    EXPECT_TRUE(renews());
+    cancelled.request_stop();
+    EXPECT_EQ(confirmation.wait_for(std::chrono::seconds(3)), std::future_status::ready) << by_list;
+    control("DELETE", "/switches");
+    wait_for_background_jobs();
+  }
 }
 
 TEST_F(InstallList, ALeaseGoesByTheServicesClock) {

@@ -59,7 +59,7 @@ Result<HttpResponse> send_account_request(AccountRequest request, const Exchange
                                 .url = std::move(request.url),
                                 .headers = std::move(headers),
                                 .body = std::move(request.body),
-                                .limits = {.connect = 8s, .head = 15s, .read = 15s},
+                                .limits = {.connect = 8s, .head = request.timeout, .read = request.timeout},
                                 .cancelled = request.cancelled});
   if (!response) response.error().message = describe_account_request_error(texts.unanswered, response.error().http);
   return response;

@@ -38,6 +38,7 @@ struct AccountRequest {
   std::string_view access_token;  // set by the functions that take a session
   std::string body;               // JSON, if any
   std::vector<HttpHeader> headers;
+  std::chrono::seconds timeout{15};  // for the headers, and for each read of the body
   std::stop_token cancelled;
 };
 

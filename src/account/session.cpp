@@ -21,7 +21,8 @@ Result<AccountSession> renew_tokens(HubAccountMetadata account, const std::strin
   // A renewal retires the refresh token. On a full disk its successor would be lost, so first see that writing works.
   TRY(write_hub_account_metadata(account));
   const Json body = Json::Object{{"grantType", "refresh_token"}, {"refreshToken", refresh_token}};
-  TRY(auto response, send_account_request({.method = "POST", .url = url, .body = write_record(body)}, texts));
+  TRY(auto response, send_account_request(
+                         {.method = "POST", .url = url, .body = write_record(body), .timeout = token_timeout}, texts));
   if (is_session_refused(response)) return fail_authorization_expired();
   TRY(const auto answer, read_account_record<TokenWire>(response, texts));
   if (answer.device.id != account.device_id) return fail_authorization_expired();

@@ -25,6 +25,10 @@ struct TokenWire {
 };
 BOOST_DESCRIBE_STRUCT(TokenWire, (), (access_token, refresh_token, expires_in, device, user))
 
+/// For requests to the token endpoint. The service has retired the old refresh token or the device code before it
+/// answers, so whoever gives up early has to pair again.
+inline constexpr std::chrono::seconds token_timeout{120};
+
 /// Held from a request to the token endpoint until its answer is stored: the service retires the stored refresh token
 /// as it answers, so ending the process in between would unpair the PC.
 class TokenExchange {

@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto lease_margin = 5s, repeat_delay = 3s;
+constexpr std::chrono::milliseconds lease_margin = 5s, repeat_delay = 3s, lock_delay = 50ms;
 
 /// Returns the destination that the install is for.
 Result<QueueTarget> check_queue_lease_for_install(const LocalClaim& claim, const QueueClaimCheck& check) {
@@ -25,23 +25,28 @@ Result<QueueTarget> check_queue_lease_for_install(const LocalClaim& claim, const
   return destination;
 }
 
-Result<QueueItem> renew_lease(const LocalQueue& local, const LocalClaim& claim) {
-  TRY(const auto context, resolve_queue_account_context(local));
+Result<QueueItem> renew_lease(const LocalQueue& local, const LocalClaim& claim, std::stop_token cancelled) {
+  TRY(const auto context, resolve_queue_account_context(local, std::move(cancelled)));
   return post_queue_item_status(context, claim, claim.item.status, std::nullopt, "claim");
 }
 
-/// False while the service gives no answer.
-Result<bool> confirm_once(const QueueClaimCheck& check) {
+/// False while the service gives no answer, and when cancelled.
+Result<bool> confirm_once(const QueueClaimCheck& check, const std::stop_token& cancelled) {
   const auto no_claim = fail("Queue claim unavailable");
   if (!is_canonical_uuid_text(check.queue_item_id)) return no_claim;
-  const std::lock_guard lock(install_queue_lock());  // free between two questions, for the heartbeat
+  // Free between two questions, for the heartbeat. Others may hold it for minutes while they wait for a new token.
+  std::unique_lock lock(install_queue_lock(), std::defer_lock);
+  while (!lock.try_lock()) {
+    if (cancelled.stop_requested()) return false;
+    sleep_until(std::chrono::steady_clock::now() + lock_delay, cancelled);
+  }
   TRY(const auto account, read_queue_account());
   TRY(auto local, read_local_queue(account));
   auto* const claim = find_stored_claim(local, check.queue_item_id);
   if (!claim) return no_claim;
   TRY(const auto destination, check_queue_lease_for_install(*claim, check));
   if (check.renew) {
-    auto renewed = renew_lease(local, *claim);
+    auto renewed = renew_lease(local, *claim, cancelled);
     if (!renewed && renewed.error().code.empty()) return false;
     TRY(claim->item, std::move(renewed));
     TRY(check_queue_lease_for_install(*claim, check));
@@ -55,7 +60,7 @@ Result<bool> confirm_once(const QueueClaimCheck& check) {
 
 Result<void> confirm_queue_claim_for_install(const QueueClaimCheck& check, std::stop_token cancelled) {
   while (!cancelled.stop_requested()) {
-    TRY(const bool is_confirmed, confirm_once(check));
+    TRY(const bool is_confirmed, confirm_once(check, cancelled));
     if (is_confirmed) return {};
     sleep_until(std::chrono::steady_clock::now() + repeat_delay, cancelled);
   }

@@ -53,14 +53,14 @@ Instant service_time() {
   return last ? last->date + (time_since_boot() - last->received) : now();
 }
 
-Result<QueueAccountContext> resolve_queue_account_context() {
-  TRY(auto session, refresh_hub_account_session());
+Result<QueueAccountContext> resolve_queue_account_context(std::stop_token cancelled) {
+  TRY(auto session, refresh_hub_account_session(std::move(cancelled)));
   TRY(approve_queue_origin(session.metadata));
   return session;
 }
 
-Result<QueueAccountContext> resolve_queue_account_context(const LocalQueue& local) {
-  TRY(auto context, resolve_queue_account_context());
+Result<QueueAccountContext> resolve_queue_account_context(const LocalQueue& local, std::stop_token cancelled) {
+  TRY(auto context, resolve_queue_account_context(std::move(cancelled)));
   if (derive_queue_scope(context.metadata) != local.scope) return fail_authorization_expired();
   return context;
 }

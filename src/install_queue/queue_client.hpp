@@ -14,9 +14,9 @@ Instant service_time();
 /// Serves all requests of one command.
 using QueueAccountContext = AccountSession;
 
-Result<QueueAccountContext> resolve_queue_account_context();
+Result<QueueAccountContext> resolve_queue_account_context(std::stop_token cancelled = {});
 /// The same for a claim in `local`: fails with `authorization_expired` when another account is paired by now.
-Result<QueueAccountContext> resolve_queue_account_context(const LocalQueue& local);
+Result<QueueAccountContext> resolve_queue_account_context(const LocalQueue& local, std::stop_token cancelled = {});
 
 /// For work that must not depend on the network or the keyring.
 Result<HubAccountMetadata> read_queue_account();
