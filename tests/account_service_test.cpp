@@ -176,6 +176,13 @@ TEST_F(Account, ACancelDuringTheTokenRequestStoresNothing) {
   EXPECT_EQ(everything_in(account_folder).size(), 2u) << "only the device key";
 }
 
+TEST_F(Account, ACodeHasExpiredOnceItsTokensAreLostOnTheWay) {
+  const auto pairing = begin_confirmed_pairing();
+  change_answers(token_path, R"("cutAfter":0,"times":1)");
+  EXPECT_FALSE(poll_hub_pairing(pairing));
+  EXPECT_EQ(poll_hub_pairing(pairing)->status, "expired");
+}
+
 TEST_F(Account, PairingRefusesForeignPagesAndMoreThan32Codes) {
   HubCall hub;
   const auto begin = [&](std::string_view code, std::string_view page) {

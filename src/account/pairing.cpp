@@ -51,6 +51,7 @@ std::string sha256_base64url(std::string_view text) {
 struct PendingDeviceAuthorization {
   std::string origin, code_verifier;
   Instant expires_at;
+  bool lost_answer = false;  // to a poll, which may have completed the pairing on the service
   bool has_expired() const { return now() >= expires_at; }
 };
 
@@ -79,6 +80,12 @@ class PendingPairings {
     if (found->second.origin != seen.origin || found->second.code_verifier != seen.code_verifier)
       return fail("La demande de connexion a changé. Recommencez depuis Talvena Hub.");
     return !entries_.extract(found).mapped().has_expired();
+  }
+
+  void note_lost_answer(std::string_view device_code) {
+    const std::lock_guard lock(mutex_);
+    if (const auto found = entries_.find(sha256_base64url(device_code)); found != entries_.end())
+      found->second.lost_answer = true;
   }
 
   void forget(std::string_view device_code) {
@@ -158,6 +165,23 @@ Result<PairingPollResult> complete_device_pairing(std::string_view device_code,
                            account_status_from_metadata(account, connected_message)};
 }
 
+Result<PairingPollResult> ask_for_tokens(const Url& site, const std::string& device_code,
+                                         const PendingDeviceAuthorization& pending) {
+  const Json body =
+      Json::Object{{"codeVerifier", pending.code_verifier}, {"deviceCode", device_code}, {"grantType", "device_code"}};
+  const auto url = account_endpoint_url(site, "token");
+  const TokenExchange exchange;
+  TRY(auto response,
+      send_account_request({.method = "POST", .url = url, .body = write_record(body), .timeout = token_timeout},
+                           poll_texts));
+  if (!is_one_of(response.status(), {400, 403, 410, 428}))
+    return complete_device_pairing(device_code, pending, response);
+  TRY(const auto error, read_account_json_body(response));
+  TRY(auto state, map_device_token_error(error, pending.lost_answer));
+  if (state.status != "pending") pending_pairings().forget(device_code);
+  return state;
+}
+
 }  // namespace
 
 Result<Instant> resolve_device_code_expiry(const std::optional<std::string>& expires_at,
@@ -168,12 +192,12 @@ Result<Instant> resolve_device_code_expiry(const std::optional<std::string>& exp
   return *expiry;
 }
 
-Result<PairingPollResult> map_device_token_error(const Json& body) {
+Result<PairingPollResult> map_device_token_error(const Json& body, bool lost_answer) {
   const auto* const text = body.find<std::string>(body.find("code") ? "code" : "error");
   const auto code = text ? ascii_lower(*text) : "";
   if (code == "authorization_pending" || code == "slow_down")
     return PairingPollResult{"pending", "Validation en attente dans le navigateur."};
-  if (code == "expired_device_code" || code == "expired_token")
+  if (code == "expired_device_code" || code == "expired_token" || (code == "invalid_device_code" && lost_answer))
     return PairingPollResult{"expired", "Le code d’appairage a expiré. Demandez un nouveau code."};
   if (code == "invalid_device_code" || code == "invalid_code_verifier" || code == "access_denied")
     return PairingPollResult{"denied", "La connexion n’a pas été autorisée. Vous pouvez recommencer."};
@@ -211,16 +235,8 @@ Result<PairingPollResult> poll_hub_pairing(const PollHubPairingRequest& request)
     return PairingPollResult{"expired", "Le code d’appairage a expiré."};
   }
 
-  const Json body =
-      Json::Object{{"codeVerifier", pending->code_verifier}, {"deviceCode", device_code}, {"grantType", "device_code"}};
-  const auto url = account_endpoint_url(site.url, "token");
-  const TokenExchange exchange;
-  TRY(auto response, send_account_request({.method = "POST", .url = url, .body = write_record(body)}, poll_texts));
-  if (!is_one_of(response.status(), {400, 403, 410, 428}))
-    return complete_device_pairing(device_code, *pending, response);
-  TRY(const auto error, read_account_json_body(response));
-  TRY(auto state, map_device_token_error(error));
-  if (state.status != "pending") pending_pairings().forget(device_code);
+  auto state = ask_for_tokens(site.url, device_code, *pending);
+  if (!state) pending_pairings().note_lost_answer(device_code);
   return state;
 }
 

@@ -37,7 +37,8 @@ Result<void> cancel_hub_pairing(const PollHubPairingRequest& request);
 Result<Instant> resolve_device_code_expiry(const std::optional<std::string>& expires_at,
                                            std::optional<std::uint64_t> expires_in, Instant current);
 
-/// The state that the token endpoint's error body stands for.
-Result<PairingPollResult> map_device_token_error(const Json& body);
+/// The state that the token endpoint's error body stands for. A code that is unknown after a lost answer was used up by
+/// the poll that it answered.
+Result<PairingPollResult> map_device_token_error(const Json& body, bool lost_answer);
 
 }  // namespace hub

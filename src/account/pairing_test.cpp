@@ -23,11 +23,12 @@ TEST(Pairing, ReadsTheErrorCodeFromTheTopLevelOnly) {
   for (const auto& [body, status] : {std::pair(R"({"error":"authorization_pending"})", "pending"),
                                      {R"({"code":"SLOW_DOWN","error":"access_denied"})", "pending"},
                                      {R"({"error":"expired_token"})", "expired"},
+                                     {R"({"code":"INVALID_DEVICE_CODE"})", "denied"},
                                      {R"({"code":"INVALID_CODE_VERIFIER"})", "denied"},
                                      {R"({"code":42,"error":"authorization_pending"})", "failure"},
                                      {R"({"data":{"code":"SLOW_DOWN"}})", "failure"},
                                      {"[]", "failure"}}) {
-    const auto state = map_device_token_error(*parse_json(body));
+    const auto state = map_device_token_error(*parse_json(body), false);
     EXPECT_EQ(state ? state->status : "failure", status) << body;
   }
 }
