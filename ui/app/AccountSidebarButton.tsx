@@ -6,13 +6,17 @@ import { useHub } from '../state/hub-state'
 import { openSettings } from '../state/navigation'
 import { Icon } from '../widgets/Icon'
 
-const texts = (account: HubAccountStatus) => {
+const texts = (account: HubAccountStatus, isLoaded: boolean) => {
   const name = accountDisplayName(account)
   if (mustReconnect(account)) {
     const title = translate('Reconnecter mon compte Talvena')
     return { note: translate('Compte Talvena'), text: translate('À reconnecter'), title }
   }
   if (name) return { note: translate('Compte associé'), text: name, title: translate`Compte associé : ${name}` }
+  if (!isLoaded && !isConnected(account)) {
+    const title = translate('Compte Talvena')
+    return { note: title, text: translate('Vérification en cours…'), title }
+  }
   return isConnected(account)
     ? {
         note: translate('Compte associé'),
@@ -27,7 +31,11 @@ const texts = (account: HubAccountStatus) => {
 }
 
 export const AccountSidebarButton = () => {
-  const { note, text, title } = texts(useHub((state) => state.hubAccount))
+  const isLoaded = useHub((state) => state.accountLoaded)
+  const { note, text, title } = texts(
+    useHub((state) => state.hubAccount),
+    isLoaded,
+  )
   return (
     <button type="button" className="nav-item" title={title} aria-label={title} onClick={() => openSettings('account')}>
       <Icon of={CircleUserRound} />

@@ -64,10 +64,11 @@ const PairingSteps = ({ authorization }: { authorization: PairingAuthorization }
 
 const SignInButton = () => {
   const isBusy = useHub((state) => state.work.has('account'))
+  const isLoaded = useHub((state) => state.accountLoaded)
   const hasFailed = useHub((state) => hasPairingFailed(state.pairing))
   const label = hasFailed ? translate('Demander un nouveau code') : translate('Se connecter à Talvena')
   return (
-    <Button className="button primary" disabled={isBusy || !isNativeRuntime()} onClick={startPairing}>
+    <Button className="button primary" disabled={isBusy || !isLoaded || !isNativeRuntime()} onClick={startPairing}>
       <Icon of={isBusy ? LoaderCircle : ExternalLink} turning={isBusy} />
       {isBusy ? translate('Préparation de la connexion…') : label}
     </Button>
@@ -77,13 +78,14 @@ const SignInButton = () => {
 export const SignIn = ({ titleId }: { titleId: string }) => {
   const pairing = useHub((state) => state.pairing)
   const account = useHub((state) => state.hubAccount)
+  const isLoaded = useHub((state) => state.accountLoaded)
   const { authorization, phase, message } = pairing
   return (
     <div className="sign-in">
       <div>
         <header>
           <h2 id={titleId}>{translate('Votre compte Talvena')}</h2>
-          <span className="badge">{translate('Non connecté')}</span>
+          <span className="badge">{translate(isLoaded ? 'Non connecté' : 'Vérification en cours…')}</span>
         </header>
         <p>
           {translate(

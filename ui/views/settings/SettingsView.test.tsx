@@ -81,6 +81,18 @@ const disconnect = async (answer: string) => {
   await userEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: answer }))
 }
 
+test('no pairing starts before the account has been read', async () => {
+  show('account')
+  expect(screen.queryByText('Non connecté')).toBeNull()
+  expect(screen.getByText('Vérification en cours…')).toBeTruthy()
+  await userEvent.click(button('Se connecter à Talvena'))
+  expect(native.commands()).not.toContain('begin_hub_pairing')
+  act(() => hub.setState({ accountLoaded: true }))
+  expect(screen.getByText('Non connecté')).toBeTruthy()
+  await userEvent.click(button('Se connecter à Talvena'))
+  expect(native.commands()).toContain('begin_hub_pairing')
+})
+
 test('a disconnection needs a confirmation, and keeps the account when it fails', async () => {
   show('account', { hubAccount: linked })
   await disconnect('Annuler')

@@ -108,9 +108,11 @@ const AccountStatus = () => {
 const AccountStep = () => {
   const isLinked = useHub((state) => isConnected(state.hubAccount))
   const pairing = useHub((state) => state.pairing)
-  const isBusy = useSetupBusy()
+  const isReading = useHub((state) => !state.accountLoaded) && !isLinked
+  const isBusy = useSetupBusy() || isReading
   const isWaiting = pairing.authorization !== null
-  const connectLabel = isBusy ? translate('Ouverture de la connexion…') : translate('Connecter mon compte')
+  const busyLabel = isReading ? translate('Vérification en cours…') : translate('Ouverture de la connexion…')
+  const connectLabel = isBusy ? busyLabel : translate('Connecter mon compte')
   return (
     <>
       <div role="status">

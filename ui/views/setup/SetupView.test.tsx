@@ -22,7 +22,7 @@ const click = (name: string) => userEvent.click(screen.getByRole('button', { nam
 
 beforeEach(() => {
   setLanguagePreference('fr')
-  hub.setState(initialState(), true)
+  hub.setState({ ...initialState(), accountLoaded: true }, true)
 })
 afterEach(cleanup)
 
