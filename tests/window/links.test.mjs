@@ -50,6 +50,15 @@ test('a direct link installs once for each click, in a closed Hub too, and never
   assert.equal(await acknowledgements(), 3)
 })
 
+test('a link to what the site has just published acts at once, and is acknowledged once', async () => {
+  await control('POST', '/catalog/releases', { slug: 'altiport-de-valbrune', version: '9.0.0' })
+  await control('DELETE', '/log')
+  await sendLink(profile, await siteLink('Altiport de Valbrune'))
+  await installed(1)
+  await noneRunning(hub)
+  assert.deepEqual([await acknowledgements(), await requests('GET', '/api/catalog-index.json')], [1, 1])
+})
+
 test('a link shows the sheet where large text puts it below the list', async () => {
   await hub.close()
   hub = await openWindow({ profile, environment: { GDK_DPI_SCALE: '2' } })

@@ -5,7 +5,7 @@ import { Generation } from '../../lib/generation'
 import { errorText } from '../../lib/text-rules'
 import { type CatalogAddon, isUnhydratedCard } from '../../rules/catalog/addon'
 import { hydrateCatalogAddon } from '../../rules/catalog/hydrate'
-import { isVerified } from '../../rules/catalog/load-catalog'
+import { fetchDisplayCatalog, isVerified } from '../../rules/catalog/load-catalog'
 import { acknowledgeDeepLink } from '../../rules/links/acknowledge'
 import { buildDeepLinkDiagnostic, type LinkDiagnostic } from '../../rules/links/link-diagnostic'
 import {
@@ -62,19 +62,28 @@ const carryOut = ({ next, notice, record }: LinkOutcome, { request, addon }: Che
   navigateTo(next === 'refuse' ? 'downloads' : 'catalog')
 }
 
-const processCatalogLink = async (request: DeepLinkRequest, generation: number): Promise<boolean> => {
+/** A refusal counts only once the catalogue has been loaded for this link: the site may offer what is newer. */
+const processCatalogLink = async (
+  request: DeepLinkRequest,
+  generation: number,
+  { isRetry = false, acknowledged = '' } = {},
+): Promise<boolean> => {
   const { catalogStatus, catalogItems } = hub.getState()
-  const isOwnCatalog = needsOwnCatalog(request, catalogStatus)
-  const loading = isOwnCatalog ? loadCatalog(request.catalogUrl) : { ...catalogStatus, addons: catalogItems }
+  const isOwnCatalog = isRetry || needsOwnCatalog(request, catalogStatus)
+  // A link that a newer one has overtaken leaves the shown catalogue alone.
+  const load = linkGeneration.isCurrent(generation) ? loadCatalog : fetchDisplayCatalog
+  const loading = isOwnCatalog ? load(request.catalogUrl) : { ...catalogStatus, addons: catalogItems }
   const catalogLoad = catalogGeneration.current
   const catalog = await loading
   const addon = resolveDeepLinkAddon(catalog.addons, request)
   const [ackLabel, publication] = await Promise.all([
-    acknowledgeDeepLink(request, catalog),
+    acknowledged || acknowledgeDeepLink(request, catalog),
     addon && isVerified(catalog) ? loadNamedPublication(request, addon) : { addon },
   ])
   const link = { request, catalog, isOwnCatalog, ...publication }
   const outcome = decideLinkOutcome(link)
+  if (outcome.next === 'refuse' && !isOwnCatalog)
+    return processCatalogLink(request, generation, { isRetry: true, acknowledged: isVerified(catalog) ? ackLabel : '' })
 
   // A newer link or catalogue takes over the screen, but a direct install is never dropped.
   const isCurrent = linkGeneration.isCurrent(generation) && catalogGeneration.isCurrent(catalogLoad)
