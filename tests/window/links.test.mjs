@@ -70,14 +70,18 @@ test('a link shows the sheet where large text puts it below the list', async () 
   await hub.until(() => document.querySelector('.detail h2').getBoundingClientRect().top < innerHeight)
 })
 
-test('any other form waits on the sheet until it is confirmed, also when its acknowledgement stays silent', async () => {
+test('any other form waits on the sheet for each click until it is confirmed, also when its acknowledgement stays silent', async () => {
   await control('POST', '/switches', { method: 'POST', path: '/api/hub-links/*', headDelay: 60_000 })
   await sendLink(profile, await siteLink('Sterne 600', { intent: 'update' }))
   await hub.click('.dock .button.primary')
   await hub.see('L’installation demandée n’existe pas ou la cible est ambiguë.', '.strip')
   await hub.see('Mise à jour demandée', '.dock')
 
-  await sendLink(profile, await siteLink('Sterne 600', { source: 'elsewhere', ackUrl: 'https://evil.example/ack' }))
+  const link = await siteLink('Sterne 600', { source: 'elsewhere', ackUrl: 'https://evil.example/ack' })
+  await sendLink(profile, link)
+  await hub.see('Installation demandée', '.dock')
+  await hub.choose('Ignorer')
+  await sendLink(profile, link)
   await hub.see('Installation demandée', '.dock')
   assert.deepEqual(packagesIn(profile), [])
   await hub.tabTo('Confirmer l’installation')

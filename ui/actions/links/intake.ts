@@ -2,7 +2,6 @@
 import { currentLinks, isNativeRuntime } from '../../bridge/host'
 import { subscribeDeepLinks } from '../../bridge/links'
 import { endAll } from '../../lib/ticker'
-import { isDirectInstallLink, parseDeepLink } from '../../rules/links/parse-link'
 import { hub } from '../../state/hub-state'
 import { watchDirectInstalls } from './direct-installs'
 import { watchPrivateLink } from './private-link'
@@ -31,19 +30,12 @@ const openLink = async (link: string): Promise<void> => {
   }
 }
 
-/** A new click on these acts again; any other link is handled once in the life of the page. */
-const isRepeatable = (link: string): boolean => {
-  const request = parseDeepLink(link)
-  return request !== undefined && (request.candidateId !== undefined || isDirectInstallLink(request))
-}
-
 /** `listening` settles once the native side sends events; only then has it forgotten an earlier page's links. */
 export const startLinkIntake = (listening: Promise<unknown>): (() => void) => {
   const seen = new Set<string>()
-  const take = async (links: readonly string[], isFromEvent: boolean) => {
+  const take = async (links: readonly string[], isNewClick: boolean) => {
     for (const link of links) {
-      if (hub.getState().openingLinks.includes(link)) continue
-      if (seen.has(link) && !(isFromEvent && isRepeatable(link))) continue
+      if (hub.getState().openingLinks.includes(link) || (seen.has(link) && !isNewClick)) continue
       seen.add(link)
       await openLink(link)
     }
