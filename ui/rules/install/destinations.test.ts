@@ -12,7 +12,7 @@ import {
   prerequisiteTargetsFor,
 } from './destinations'
 import { indexRegistryEntries } from './installations'
-import { resolveDestinations } from './resolve-destinations'
+import { resolveDestinations, simulatorMismatch } from './resolve-destinations'
 import { readSimulatorSelection, saveSimulatorSelection } from './stored-targets'
 import { allFolders, community2024, makeFolder, msfs2020, msfs2024, signedFor, targetOf } from './testing/folders'
 
@@ -146,7 +146,11 @@ test.each<[string, Resolution, string, string?]>([
   const result = resolveDestinations(options, chosen?.map(targetOf) ?? null, link)
   const details = 'options' in result ? result.options.map(({ target }) => target.simulatorId) : []
   expect([result.status, ...details, 'recovery' in result ? result.recovery : ''].join(' ').trim()).toBe(outcome)
-  expect('reason' in result ? result.reason : '').toContain(reason)
+  const refusal = 'reason' in result ? result.reason : ''
+  expect(refusal).toContain(reason)
+  // What a link's request says at once, and this refusal agree.
+  const [mismatch] = addons.map((addon) => simulatorMismatch(addon, chosen?.map(targetOf) ?? null))
+  expect(mismatch !== undefined).toBe(refusal.includes('est prévu pour'))
 })
 
 describe('the stored selection', () => {

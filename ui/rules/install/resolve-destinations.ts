@@ -44,6 +44,20 @@ const runsIn = (addon: CatalogAddon, simulatorId: SelectedTarget['simulatorId'])
   )
 }
 
+const madeForOthers = (name: string, needed: readonly string[], selected: readonly string[]): string =>
+  translate`${name} est prévu pour ${simulatorListLabel(needed)}. Votre sélection actuelle : ${simulatorListLabel(selected)}.`
+
+/** Says what the add-on is for when none of the chosen simulators can take it. */
+export const simulatorMismatch = (
+  addon: CatalogAddon,
+  selection: readonly SelectedTarget[] | null,
+): string | undefined => {
+  const needed = simulatorIds.filter((id) => runsIn(addon, id))
+  const selected = selectedSimulatorIds(selection)
+  const isMismatch = needed.length > 0 && selected.length > 0 && !needed.some((id) => selected.includes(id))
+  return isMismatch ? madeForOthers(addon.name, needed, selected) : undefined
+}
+
 const selectionAdvice = (isDetected: boolean, needed: readonly string[]): string => {
   if (needed.length > 1) {
     return isDetected
@@ -82,10 +96,9 @@ const explainNoCompatibleDestination = (
       translate`Le Hub n’a pas trouvé de dossier d’installation compatible pour ${subject} dans ${simulatorListLabel(shared)}. Relancez la détection des simulateurs dans les paramètres d’installation.`,
     )
   }
-  const [neededLabel, selectedLabel] = [simulatorListLabel(needed), simulatorListLabel(selected)]
   const mismatch = isSingle
-    ? translate`${subject} est prévu pour ${neededLabel}. Votre sélection actuelle : ${selectedLabel}.`
-    : translate`Les add-ons sélectionnés sont prévus pour ${neededLabel}. Votre sélection actuelle : ${selectedLabel}.`
+    ? madeForOthers(subject, needed, selected)
+    : translate`Les add-ons sélectionnés sont prévus pour ${simulatorListLabel(needed)}. Votre sélection actuelle : ${simulatorListLabel(selected)}.`
   const isDetected = all.some(({ target }) => needed.includes(target.simulatorId))
   return blockedBySettings(`${mismatch} ${selectionAdvice(isDetected, needed)}`)
 }

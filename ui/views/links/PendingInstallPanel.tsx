@@ -3,6 +3,7 @@ import { clearPendingRequest, runPendingInstallRequest } from '../../actions/lin
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { installRefusal } from '../../rules/install/install-plan'
+import { simulatorMismatch } from '../../rules/install/resolve-destinations'
 import { displayTargetName, simulatorLabel } from '../../rules/install/targets'
 import { designatedInstallation, requestTitles } from '../../rules/links/link-outcome'
 import { blockedNotice, isAddonBusy, useMayStart } from '../../state/busy'
@@ -22,7 +23,8 @@ const looks = {
 export const PendingInstallPanel = ({ addon }: { addon: CatalogAddon }) => {
   const request = useHub(({ pendingRequest }) => (pendingRequest?.addonId === addon.id ? pendingRequest : null))
   const installation = useHub((state) => request && designatedInstallation(state.installedRegistry, addon.id, request))
-  const target = useHub((state) => state.selectedTarget)
+  const lastTarget = useHub((state) => state.selectedTarget)
+  const selection = useHub((state) => state.selectedTargets)
   const isBusy = useHub((state) => isAddonBusy(state, addon.id))
   const isFree = useMayStart('maintenance')
   if (!request || request.action === 'open') return null
@@ -30,9 +32,13 @@ export const PendingInstallPanel = ({ addon }: { addon: CatalogAddon }) => {
   const isInstall = request.action === 'install'
   const { label, icon } = looks[request.action]
   const title = translate(requestTitles[request.action])
-  const ownReason = isInstall ? installRefusal(addon) : undefined
+  const target = [lastTarget, ...(selection ?? [])].find(
+    (each) => each && addon.compatibility.includes(each.simulatorId),
+  )
+  const mismatch = request.targetToken ? undefined : simulatorMismatch(addon, selection)
+  const ownReason = isInstall ? (installRefusal(addon) ?? mismatch) : undefined
   const reason = isFree ? ownReason : blockedNotice()
-  const idleLabel = isInstall && !target ? 'Configurer le simulateur et installer' : label
+  const idleLabel = isInstall && !target && !mismatch ? 'Configurer le simulateur et installer' : label
   return (
     <section className="dock decision" aria-label={title}>
       <div>
