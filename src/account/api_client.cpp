@@ -55,12 +55,13 @@ Result<HttpResponse> send_account_request(AccountRequest request, const Exchange
   if (!request.access_token.empty())
     headers.push_back({"Authorization", fmt::format("Bearer {}", request.access_token)});
   if (!request.body.empty()) headers.push_back({"Content-Type", "application/json"});
-  auto response = send_request({.method = request.method,
-                                .url = std::move(request.url),
-                                .headers = std::move(headers),
-                                .body = std::move(request.body),
-                                .limits = {.connect = 8s, .head = request.timeout, .read = request.timeout},
-                                .cancelled = request.cancelled});
+  auto response =
+      send_request({.method = request.method,
+                    .url = std::move(request.url),
+                    .headers = std::move(headers),
+                    .body = std::move(request.body),
+                    .limits = {.connect = 8s, .head = request.timeout, .read = request.timeout, .whole = 120s},
+                    .cancelled = request.cancelled});
   if (!response) response.error().message = describe_account_request_error(texts.unanswered, response.error().http);
   return response;
 }
