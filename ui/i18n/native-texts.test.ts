@@ -85,6 +85,7 @@ const notNative = [
 
 /** Words that some messages share, and how many do: the page treats them alike. */
 const inSeveral = {
+  'account response is invalid': 2,
   'another operation is already running': 2,
   'before a response was received': 2,
   'catalog trust state': 3,
@@ -100,7 +101,6 @@ const inSeveral = {
   'network unavailable': 2,
   'no longer available': 4,
   'package connection was interrupted': 2,
-  'queue claim': 2,
   'rollback also failed': 3,
   simulator_running: 2,
   'temporarily unavailable': 3,

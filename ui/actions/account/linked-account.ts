@@ -8,7 +8,7 @@ import { during, mayStart } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { showNotice } from '../../state/navigation'
 import { askUser } from '../../state/question'
-import { runInstallListPass } from '../install-list/install-list'
+import { refreshInstallList } from '../install-list/install-list'
 import { refreshReviewerChannel } from '../review/channel'
 import { pairingGeneration, syncInstallations } from './account-state'
 
@@ -16,7 +16,7 @@ export const syncAccount = async (): Promise<void> => {
   const { hubAccount, work } = hub.getState()
   if (work.has('accountSync') || work.has('account') || !isConnected(hubAccount)) return
   await during(['accountSync'], () =>
-    Promise.allSettled([syncInstallations('startup'), refreshReviewerChannel(), runInstallListPass()]),
+    Promise.allSettled([syncInstallations('startup'), refreshReviewerChannel(), refreshInstallList()]),
   )
 }
 

@@ -3,7 +3,7 @@ import type { QueueItem, QueueState } from '../../bridge/records'
 import { fakeNative } from '../../bridge/testing/native'
 import { hub } from '../../state/hub-state'
 import { showNotice } from '../../state/navigation'
-import { runInstallListPass } from './install-list'
+import { refreshInstallList, runInstallListPass } from './install-list'
 
 const item: QueueItem = {
   id: 'i',
@@ -17,7 +17,7 @@ const item: QueueItem = {
   localTargets: [{ simulatorId: 'msfs2024', targetToken: 't' }],
 }
 
-test('an item that waits for a connection leaves an earlier error in place', async () => {
+test('an item that waits for a connection leaves an earlier error in place, and is tried at once on demand', async () => {
   vi.stubGlobal('fetch', async () => new Response('', { status: 500 }))
   const list = {
     device: { isPrimary: true, hasOtherPrimary: false },
@@ -25,7 +25,7 @@ test('an item that waits for a connection leaves an earlier error in place', asy
     localTargets: item.localTargets,
     localResumeIds: [],
   } as unknown as QueueState
-  fakeNative({
+  const native = fakeNative({
     get_hub_install_queue: list,
     preview_hub_install_queue_targets: { targets: [], requiresConfirmation: false, resumed: true },
     claim_hub_install_queue: item,
@@ -40,4 +40,11 @@ test('an item that waits for a connection leaves an earlier error in place', asy
   await runInstallListPass()
   await vi.waitFor(() => expect(hub.getState().itemProblems[item.id]).toBeTruthy())
   expect(hub.getState().notice?.message).toBe('Le disque est plein.')
+
+  const claims = () => native.requests('claim_hub_install_queue').length
+  await vi.waitFor(() => expect(hub.getState().work.size).toBe(0))
+  await runInstallListPass()
+  expect([claims(), hub.getState().work.size]).toEqual([1, 0])
+  await refreshInstallList()
+  await vi.waitFor(() => expect(claims()).toBe(2))
 })

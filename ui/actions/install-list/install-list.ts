@@ -16,17 +16,23 @@ import {
   toQueueTarget,
 } from '../../rules/install-list/list-state'
 import { problemText } from '../../rules/install-list/list-texts'
+import { nextRetry, type Retry } from '../../rules/install-list/retry'
 import { during, mayStart } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
-import { clearNotice } from '../../state/navigation'
 import { duringRun } from '../install/run'
-import { confirmedTargets, runnerContextFor, showItemProblem, showListError } from './list-context'
+import { confirmedTargets, receivedBytes, runnerContextFor, showItemProblem, showListError } from './list-context'
 import { type RunEnd, runInstallListItem } from './list-runner'
 
 /** Moves with every change of account. */
 export const listGeneration = new Generation()
 
 const passPeriodMs = 30_000
+
+/** By item id. */
+const retries = new Map<string, Retry>()
+
+/** In the pass that is nearest to its time. */
+const isDue = ({ id }: QueueItem): boolean => (retries.get(id)?.dueAt ?? 0) < performance.now() + passPeriodMs / 2
 
 const isWatched = ({ hubAccount, firstStartDecided, view }: HubState): boolean =>
   accountScope(hubAccount) !== '' && firstStartDecided && view !== 'setup'
@@ -42,25 +48,24 @@ const readList = async (): Promise<QueueState> => {
 
 const nextItem = (list: QueueState, tried: ReadonlySet<string>): QueueItem | undefined => {
   const { deferredItemIds } = hub.getState()
-  const item = nextInstallListItem(list.items.filter(({ id }) => !deferredItemIds.includes(id) && !tried.has(id)))
+  const item = nextInstallListItem(
+    list.items.filter((each) => !deferredItemIds.includes(each.id) && !tried.has(each.id) && isDue(each)),
+  )
   return item && installListReady(list, item) && mayStart('listRun') ? item : undefined
 }
 
 const runItem = async (item: QueueItem, isCurrent: () => boolean): Promise<RunEnd | 'failed'> => {
-  const { notice } = hub.getState()
   const end = await duringRun(() =>
     during(['list'], () => runInstallListItem(item, runnerContextFor(item, isCurrent))),
   ).catch((failure): 'failed' => {
     if (isCurrent()) showItemProblem(item.id, problemText(failure))
     return 'failed'
   })
+  if (end === 'failed') retries.set(item.id, nextRetry(retries.get(item.id), receivedBytes(item), performance.now()))
+  else retries.delete(item.id)
   if (!end || end === 'deferred') confirmedTargets.delete(item.id)
   if (!isCurrent()) return end
   if (end === 'deferred') hub.setState(({ deferredItemIds }) => ({ deferredItemIds: [...deferredItemIds, item.id] }))
-  if (end === 'retry') {
-    if (hub.getState().notice !== notice) clearNotice() // the install's own asks the user to try again
-    showItemProblem(item.id, translate('Le téléchargement n’a pas abouti. Le Hub le reprendra automatiquement.'))
-  }
   if (end === 'waiting-simulator') {
     showListError(
       translate(
@@ -71,7 +76,7 @@ const runItem = async (item: QueueItem, isCurrent: () => boolean): Promise<RunEn
   return end
 }
 
-/** Tries each item once. One that fails holds up no other, and has its turn again in the next pass. */
+/** Tries each item once. One that fails holds up no other, and has its turn again in a later pass. */
 const workThrough = async (list: QueueState, isCurrent: () => boolean): Promise<void> => {
   const tried = new Set<string>()
   const simulatorsOf = (item: QueueItem) =>
@@ -114,6 +119,12 @@ export const runInstallListPass = async (): Promise<void> => {
   }
 }
 
+/** Tries at once what waits for its next try. */
+export const refreshInstallList = (): Promise<void> => {
+  retries.clear()
+  return runInstallListPass()
+}
+
 export const chooseDeferredItem = (itemId: string): Promise<void> => {
   hub.setState(({ deferredItemIds }) => ({ deferredItemIds: deferredItemIds.filter((id) => id !== itemId) }))
   return runInstallListPass()
@@ -121,6 +132,7 @@ export const chooseDeferredItem = (itemId: string): Promise<void> => {
 
 const startOver = (installList: QueueState | null): void => {
   confirmedTargets.clear()
+  retries.clear()
   hub.setState({ installList, listError: '', deferredItemIds: [], itemProblems: {} })
 }
 

@@ -8,8 +8,15 @@ import { runInstallPlan } from '../../rules/install/batch-plan'
 import { buildDestinationOptions, type InstallRoot, installRootsFor } from '../../rules/install/destinations'
 import type { InstalledRegistry } from '../../rules/install/installations'
 import { simulatorLabel, targetOfFolder } from '../../rules/install/targets'
-import { destinationsKey, findQueuedAddon, isSameDestination, toQueueTarget } from '../../rules/install-list/list-state'
+import {
+  destinationsKey,
+  findQueuedAddon,
+  isSameDestination,
+  mayPass,
+  toQueueTarget,
+} from '../../rules/install-list/list-state'
 import { hub } from '../../state/hub-state'
+import { clearNotice } from '../../state/navigation'
 import { loadCatalog } from '../catalog/catalog-loading'
 import { loadPublication } from '../catalog/publications'
 import { runPlannedInstall } from '../install/install'
@@ -22,14 +29,21 @@ import type { RunnerContext, RunTotals } from './list-runner'
 /** By item id: what the user chose, so that the question is not repeated while the item waits for the simulator to close. */
 export const confirmedTargets = new Map<string, { fingerprint: string; targets: readonly QueueTarget[] }>()
 
-const maxTries = 5
-/** By item id: how often its install has failed for want of a connection. */
-const failedTries = new Map<string, number>()
+/** By item id: the operation of its last install. */
+const lastOperations = new Map<string, string>()
 
-const mayRetry = ({ id }: QueueItem): boolean => {
-  const count = (failedTries.get(id) ?? 0) + 1
-  failedTries.set(id, count % maxTries)
-  return count < maxTries
+const lastOperation = ({ id }: QueueItem) =>
+  hub.getState().operations.find((record) => record.id === lastOperations.get(id))
+
+/** What the item's last install held of its package when it ended. */
+export const receivedBytes = (item: QueueItem): number => lastOperation(item)?.transfer?.bytesProcessed ?? 0
+
+/** In the activity, one failed try stands for all. */
+const replaceFailedTry = (item: QueueItem, operationId: string): void => {
+  const last = lastOperation(item)
+  if (last?.status === 'error')
+    hub.setState(({ operations }) => ({ operations: operations.filter((record) => record !== last) }))
+  lastOperations.set(item.id, operationId)
 }
 
 export const showListError = (listError: string): void => hub.setState({ listError })
@@ -101,8 +115,7 @@ const selectRoot = (item: QueueItem, addon: CatalogAddon, folder: CommunityTarge
 }
 
 export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): RunnerContext => {
-  let operationId = ''
-  const stage = () => hub.getState().operations.find(({ id }) => id === operationId)?.transfer?.stage
+  const stage = () => lastOperation(item)?.transfer?.stage
 
   const execute = async (root: InstallRoot, onInstalling: () => void): Promise<RunTotals> => {
     let failure: unknown
@@ -119,11 +132,12 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
       includeDependencies: false,
       isCancelled: () => isRunStopped() || !isCurrent(),
       run: async (install) => {
-        const onStart = (id: string) => {
-          operationId = id
-        }
+        const onStart = (id: string) => replaceFailedTry(item, id)
+        const { notice } = hub.getState()
         const result = await runPlannedInstall({ ...install, queueItemId: item.id, isCurrent, onStart })
         failure ??= result.failure
+        // It asks the user to try again, which the Hub does by itself.
+        if (mayPass(result.failure) && hub.getState().notice !== notice) clearNotice()
         return result
       },
       onBlocked: (_addon, _target, reason) => {
@@ -158,10 +172,9 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
     select: (addon, folder) => selectRoot(item, addon, folder),
     execute,
     isCurrent,
-    mayRetry: () => mayRetry(item),
     cancel: () => {
       stopRun()
-      cancelOperation({ id: operationId })
+      cancelOperation({ id: lastOperations.get(item.id) ?? '' })
     },
   }
 }

@@ -30,7 +30,6 @@ const start = ({ queue, execute = async () => done, ...changes }: Changes = {}, 
     select: (_addon, folder) => ({ target: targetOf(folder) }) as InstallRoot,
     isCurrent: () => true,
     cancel: () => {},
-    mayRetry: () => true,
     ...changes,
     execute: async (root, onInstalling) => {
       events.push(root.target.simulatorId)
@@ -81,12 +80,7 @@ test.each<[string, Changes, string, string[]?]>([
     },
     'downloading msfs-2020 installing msfs-2024 installing completed',
   ],
-  ['the connection fails', { execute: async () => offline }, 'downloading msfs-2020 retry'],
-  [
-    'the connection fails once too often',
-    { execute: async () => offline, mayRetry: () => false },
-    'downloading msfs-2020 blocked:download_failed',
-  ],
+  ['the connection fails', { execute: async () => offline }, 'downloading msfs-2020 failed'],
   ['the user cancels', { execute: async () => cancelled }, 'downloading msfs-2020 cancelled:cancelled_by_user'],
   [
     'the registry does not confirm an install',
@@ -101,7 +95,7 @@ test.each<[string, Changes, string, string[]?]>([
   ['the simulator starts after the claim', { queue: { check: simulatorRuns } }, 'waiting-simulator'],
 ])('the service hears what became of an item when %s', async (_name, changes, expected, installed) => {
   const { events, end } = start(changes, installed)
-  const result = await end
+  const result = await end.catch(() => 'failed')
   expect([...events, result].join(' ').trim()).toBe(expected)
   expect(vi.getTimerCount()).toBe(0)
 })

@@ -30,12 +30,9 @@ export type RunnerContext = {
   execute: (root: InstallRoot, onInstalling: () => void) => Promise<RunTotals>
   isCurrent: () => boolean
   cancel: () => void
-  /** Counts a try that failed for want of a connection. False once there were enough. */
-  mayRetry: () => boolean
 }
 
-/** With 'retry' the claim stays, and a later pass goes on with it. */
-export type RunEnd = 'deferred' | 'waiting-simulator' | 'retry' | undefined
+export type RunEnd = 'deferred' | 'waiting-simulator' | undefined
 type Outcome = [status: QueueItemStatus, reasonCode?: string]
 
 const heartbeatMs = 30_000
@@ -193,14 +190,14 @@ const workOnClaim = async (
     if (failure instanceof ReportFailure) throw failure
     const reason = queueReasonFromError(failure)
     if (reason === 'simulator_running' && !hasStarted) return 'waiting-simulator'
-    if (mayPass(failure) && context.mayRetry()) return 'retry'
+    if (mayPass(failure)) throw failure
     outcome = ['blocked', reason]
   }
   if (outcome && context.isCurrent()) await lease.report(...outcome)
   return undefined
 }
 
-/** A failure before or in the claim leaves the item as it is, and goes to the caller; so does a failed report. */
+/** A failure that may pass leaves the item as it is, and goes to the caller; so does any before or in the claim. */
 export const runInstallListItem = async ({ id }: QueueItem, context: RunnerContext): Promise<RunEnd> => {
   let loading: ReturnType<RunnerContext['loadAddon']> | undefined
   const loadAddon = () => (loading ??= context.loadAddon())

@@ -53,20 +53,23 @@ export const findQueuedAddon = (addons: readonly CatalogAddon[], item: QueueItem
 export const isClaimLost = (failure: unknown): boolean =>
   /Installation list changed|Queue claim or destination expired|claim (?:is )?unavailable/.test(errorText(failure))
 
-const noConnection =
-  /network unavailable|offline|temporarily unavailable|connection was interrupted|before a response was received|ended before its expected size|returned an error: 5|HTTP (?:40[13]|429|5\d\d)|authorization-expired|Unable to (?:refresh the signed catalog|fetch the Creator document|read Talvena account response)|Catalogue indisponible/i
+const passing = [
+  // no answer
+  /network unavailable|offline|temporarily unavailable|connection was interrupted|before a response was received|ended before its expected size|returned an error: 5|HTTP (?:40[13]|429|5\d\d)|authorization-expired|Unable to (?:refresh the signed catalog|fetch the Creator document|read Talvena account response)|Catalogue indisponible/i,
+  // an unreadable one, such as the login page of a network
+  /unexpected redirect|match its signed size|resume range|refused partial resume|account response (?:is invalid|exceeds)/i,
+  // no ticket for the download
+  /public download ticket|download (?:broker|ticket unavailable|policy)|invalid download identity|connected download account|hub-clock-out-of-sync|hub-download-ticket-/i,
+]
 
 /** Trying again later may be enough. */
-export const mayPass = (failure: unknown): boolean => isClaimLost(failure) || noConnection.test(errorText(failure))
+export const mayPass = (failure: unknown): boolean =>
+  isClaimLost(failure) || passing.some((words) => words.test(errorText(failure)))
 
+/** For a failure that does not pass by itself. */
 const reasonRules: [RegExp, string][] = [
-  [/Installation list changed|Queue claim/, 'lease_expired'],
-  [noConnection, 'download_failed'],
-  [
-    /public download ticket|download broker|download ticket unavailable|download policy|hub-clock-out-of-sync|hub-download-ticket-/i,
-    'download_failed',
-  ],
-  [/insufficient|espace/i, 'insufficient_space'],
+  [/Package download returned an error/, 'download_failed'],
+  [/insufficient|espace|no space left/i, 'insufficient_space'],
   [/conflict|conflit/i, 'conflict_detected'],
   [/simulator_running/i, 'simulator_running'],
   [/target|destination/i, 'target_unavailable'],

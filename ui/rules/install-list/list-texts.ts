@@ -3,7 +3,7 @@ import type { QueueItem, QueueState, SelectedTarget } from '../../bridge/records
 import { translate } from '../../i18n/translate'
 import { errorText } from '../../lib/text-rules'
 import type { CatalogAddon } from '../catalog/addon'
-import { type ErrorRules, firstMatch } from '../install/friendly-errors'
+import { type ErrorRules, firstMatch, friendlyOperationError, localCause } from '../install/friendly-errors'
 import { simulatorNames } from '../install/words'
 import {
   destinationsKey,
@@ -12,6 +12,7 @@ import {
   installListReady,
   isHandledElsewhere,
   isInProgress,
+  mayPass,
   toQueueTarget,
 } from './list-state'
 
@@ -143,14 +144,23 @@ const problemRules: ErrorRules = [
     /Installation list changed|no longer available/,
     'Talvena a refusé cette demande pour le moment. Le Hub réessaiera ; si le refus persiste, relancez ou retirez la demande sur Talvena.',
   ],
-  [
-    /(?:)/,
-    'Cet add-on n’a pas pu être préparé. Le Hub réessaiera automatiquement ; si cela persiste, retirez la demande de votre liste sur Talvena.',
-  ],
 ]
 
+/** Only the user can mend it, and the activity says how. */
+const needsUser = /hub-clock-out-of-sync|HTTP 40[13]|authorization-expired/
+
 /** For an item that a pass could not go on with, what to do. */
-export const problemText = (failure: unknown): string => firstMatch(problemRules, errorText(failure)) ?? ''
+export const problemText = (failure: unknown): string => {
+  const text = errorText(failure)
+  const advice =
+    localCause(text) ?? (needsUser.test(text) ? friendlyOperationError(text) : firstMatch(problemRules, text))
+  if (advice) return advice
+  return mayPass(failure)
+    ? translate('Le téléchargement n’a pas abouti. Le Hub le reprendra automatiquement.')
+    : translate(
+        'Cet add-on n’a pas pu être préparé. Le Hub réessaiera automatiquement ; si cela persiste, retirez la demande de votre liste sur Talvena.',
+      )
+}
 
 export const groupItems = (
   items: readonly QueueItem[],

@@ -2,7 +2,7 @@ import './install-list.css'
 import { ArrowUpRight } from 'lucide-react'
 import { useState } from 'react'
 import { chooseSimulators } from '../../actions/install/simulator-choice'
-import { chooseDeferredItem, openInstallListOnSite, runInstallListPass } from '../../actions/install-list/install-list'
+import { chooseDeferredItem, openInstallListOnSite, refreshInstallList } from '../../actions/install-list/install-list'
 import type { QueueItem, QueueState } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { isConnected } from '../../rules/account/identity'
@@ -114,7 +114,7 @@ const ConnectedList = () => {
       )}
       <div className="panel-head queue-head">
         <h3>{translate('Demandes de votre liste')}</h3>
-        <Button className="text-button flush" disabled={isBusy} onClick={runInstallListPass}>
+        <Button className="text-button flush" disabled={isBusy} onClick={refreshInstallList}>
           {translate('Actualiser la liste')}
         </Button>
       </div>
