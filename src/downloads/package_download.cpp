@@ -16,6 +16,7 @@ using namespace std::chrono_literals;
 
 constexpr int max_attempts = 3, max_redirects = 3;
 constexpr auto retry_delay = 600ms;  // times the number of the failed attempt
+constexpr std::string_view longest_retry_after = "30";
 constexpr std::string_view zip_signature = "PK\x03\x04";
 constexpr HttpLimits download_limits{.connect = 30s, .head = 30s, .read = 30s};
 
@@ -142,7 +143,7 @@ class RunningDownload {
     if (verdict.action != ResponseVerdict::receive) {
       if (verdict.discards_partial) discard_partial();
       AttemptFailure failure({verdict.failure}, verdict.action);
-      failure.retry_after = parse_retry_after_seconds(response.header("Retry-After").value_or(""));
+      failure.retry_after = parse_retry_after_seconds(response.header("Retry-After").value_or(longest_retry_after));
       return std::unexpected(failure);
     }
     const auto length = response.content_length();
