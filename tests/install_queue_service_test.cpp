@@ -485,7 +485,7 @@ TEST_F(InstallList, WritesNothingWhenThePcIsPairedAnewDuringAnAnswer) {
   EXPECT_TRUE(list().local_selection_missing);
 }
 
-TEST_F(InstallList, NeverOverwritesADamagedFileOrSendsItsIdsUnchecked) {
+TEST_F(InstallList, SetsADamagedFileAsideAndSendsNoIdOfItUnchecked) {
   const auto id = *queue_addon().queue_item_id;
   ASSERT_EQ(error_of(claim(id)), "");
   const auto sound = read_local_queue(stored_account()).value();
@@ -494,17 +494,15 @@ TEST_F(InstallList, NeverOverwritesADamagedFileOrSendsItsIdsUnchecked) {
     change(queue.claims.at(id));
     return write_record(queue);
   };
-  const std::pair<std::string, std::string> cases[] = {
-      {write_record(sound).substr(1), "Queue state is invalid"},
-      {write_record(sound) + std::string(1 << 20, ' '), "Queue state exceeds its size limit."},
-      {with_claim([](LocalClaim& c) { c.pending_terminal = {"cancelled"}; }),
-       "Pending installation outcome is invalid."},
-      {with_claim([](LocalClaim& c) { c.targets[0].simulator_id = "msfs-2024"; }), "Select a supported simulator."}};
-  for (const auto& [content, refusal] : cases) {
+  const std::string cases[] = {write_record(sound).substr(1), write_record(sound) + std::string(1 << 20, ' '),
+                               with_claim([](LocalClaim& c) { c.pending_terminal = {"cancelled"}; }),
+                               with_claim([](LocalClaim& c) { c.targets[0].simulator_id = "msfs-2024"; })};
+  for (const auto& content : cases) {
     put_file(queue_file, content);
-    EXPECT_EQ(prefer({in_2024}), refusal);
-    EXPECT_EQ(report({id, "cancelled"}), refusal);
-    EXPECT_EQ(read_file(queue_file, 2 << 20).value(), content);
+    EXPECT_TRUE(list().local_selection_missing);
+    EXPECT_EQ(read_file(fs::path(queue_file) += ".damaged", 2 << 20).value(), content);
+    EXPECT_EQ(prefer({in_2024}), "");
+    EXPECT_EQ(error_of(claim(*queue_addon().queue_item_id)), "");
   }
   put_file(queue_file, with_claim([](LocalClaim& c) { c.item.id = "../../token"; }));
   EXPECT_EQ(report({id, "installing"}), "Invalid installation list item.");

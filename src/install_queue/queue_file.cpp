@@ -41,13 +41,15 @@ std::string derive_queue_scope(const HubAccountMetadata& account) {
 
 Result<LocalQueue> read_local_queue(const HubAccountMetadata& account) {
   TRY(const auto folder, resolve_hub_account_folder());
+  const auto file = folder / file_name;
   const LocalQueue empty{.scope = derive_queue_scope(account)};
-  TRY(auto queue,
-      read_record_file<LocalQueue>(folder / file_name, max_file_size,
-                                   {.too_large = too_large, .read = unavailable, .invalid = "Queue state is invalid"}));
-  if (!queue || queue->scope != empty.scope) return empty;
-  TRY(check_local_queue(*queue));
-  return *std::move(queue);
+  auto queue = read_record_file<LocalQueue>(file, max_file_size, {.read = unavailable});
+  const bool is_unreadable = !queue && queue.error().system_code && queue.error().system_code != EFBIG;
+  if (is_unreadable) return std::unexpected(std::move(queue).error());
+  if (queue && (!*queue || (*queue)->scope != empty.scope)) return empty;
+  if (queue && check_local_queue(**queue)) return **std::move(queue);
+  TRY(replace_file_write_through(file, fs::path(file) += ".damaged").or_say("Unable to set the queue state aside: "));
+  return empty;
 }
 
 Result<void> write_local_queue(const LocalQueue& queue, const HubAccountMetadata& account) {

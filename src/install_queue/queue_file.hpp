@@ -1,6 +1,7 @@
 #pragma once
 // install-queue.json: this PC's destinations, and its claims with their lease tokens and unsent outcomes. The file
-// belongs to one pairing; that of another reads as empty. A damaged or unreadable one is reported, never replaced.
+// belongs to one pairing; that of another reads as empty. A damaged one is set aside, and reads as empty too, since the
+// service knows the list; one that cannot be read is reported.
 // Callers hold install_queue_lock() from before they read until after they write.
 
 #include "account/account_file.hpp"
