@@ -48,6 +48,16 @@ TEST_F(Caches, ThePackageCacheIsPrunedToTheRequestedSize) {
               HasSubstr("0 cached package archive(s)."));
 }
 
+TEST_F(Caches, ADownloadThatIsGivenUpLosesItsPartialFile) {
+  const auto partial = fs::path(archive).replace_extension(".download"),
+             other = packages / "a" / (std::string(64, '2') + ".download");
+  for (const auto& file : {archive, partial, other}) put_file(file);
+  HubCall hub({"--no-start"});
+  hub.call("prune_download_cache", fmt::format(R"({{"request":{{"givenUp":"{}"}}}})", archive.stem().string()));
+  EXPECT_TRUE(is_present(archive) && is_present(other));
+  EXPECT_FALSE(is_present(partial));
+}
+
 TEST_F(Caches, BothInstallerCachesAreSummedAndCleared) {
   const auto release = updates / std::string(64, 'a');
   put_file(release / "Talvena-Hub-1.0.13-x64-setup.exe", "1");

@@ -50,7 +50,7 @@ bool should_remove(const fs::path& file, Instant modified, std::uint64_t total, 
   if (file.extension() == ".json" &&
       (is_present(with_extension(file, ".zip")) || is_present(with_extension(file, ".download"))))
     return false;
-  return rules.clear || age >= std::chrono::days(1);
+  return rules.clear || age >= std::chrono::days(1) || file.stem() == rules.given_up;
 }
 
 /// Whether the file was removed.
@@ -73,11 +73,12 @@ Result<bool> prune_entry(const fs::path& path, std::uint64_t total, const Prunin
 
 std::string cache_admission_key(const fs::path& archive) { return "cache:" + to_lower(utf8_text(archive)); }
 
-Result<void> prune_package_cache(const fs::path& cache, const PruningRules& rules) {
+Result<void> prune_package_cache(const fs::path& cache, PruningRules rules) {
   const std::lock_guard cleaning(cache_cleaning_lock());
   TRY(const auto entries, list_cache_entries(cache));
   std::uint64_t total = 0;
   for (const auto& entry : entries) total += entry.counted_bytes;
+  rules.max_bytes = std::min(rules.max_bytes, total - std::min(total, rules.shortage));
   for (const auto& entry : entries) {
     if (!should_remove(entry.path, entry.modified, total, rules)) continue;  // most stay: don't take their slots
     TRY(const bool removed, prune_entry(entry.path, total, rules));

@@ -15,12 +15,14 @@ std::string cache_admission_key(const fs::path& archive);
 
 struct PruningRules {
   std::uint64_t max_bytes = max_package_cache_bytes;  // of archives and partial files together
+  std::uint64_t shortage = 0;                         // how much smaller the cache has to become
   Instant current = now();
-  bool clear = false;  // removes whatever is not in use
+  bool clear = false;      // removes whatever is not in use
+  std::string given_up{};  // the digest of a package whose partial file is no longer wanted
 };
 
 /// A failure stops it where it is.
-Result<void> prune_package_cache(const fs::path& cache, const PruningRules& rules = {});
+Result<void> prune_package_cache(const fs::path& cache, PruningRules rules = {});
 
 struct DownloadCacheStatus {
   std::string path;

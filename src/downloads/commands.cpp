@@ -20,7 +20,11 @@ Result<DownloadCacheStatus> clear_download_cache() {
 Result<DownloadCacheStatus> prune_download_cache(const PruneDownloadCacheRequest& request) {
   TRY(const auto activity, OperationActivity::begin());
   TRY(const auto cache, resolve_package_cache_folder());
-  TRY(prune_package_cache(cache, {.max_bytes = request.max_bytes}).or_say("Unable to prune download cache: "));
+  PruningRules rules{.max_bytes = request.max_bytes};
+  if (request.given_up) {
+    TRY(rules.given_up, normalize_sha256_value(*request.given_up));
+  }
+  TRY(prune_package_cache(cache, std::move(rules)).or_say("Unable to prune download cache: "));
   return get_download_cache_status();
 }
 

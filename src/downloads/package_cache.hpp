@@ -18,6 +18,8 @@ struct PackageFetch {
   std::string source;  // an HTTP(S) URL, "reviewer-candidate://<candidate>/<artifact>", or the path of a local archive
   std::string expected_sha256;                 // as signed
   std::optional<std::uint64_t> expected_size;  // required for a download
+  fs::path community = {};                     // where it will be unpacked; without it, no room is asked for
+  std::uint64_t min_unpacked_size = 0;
   DownloadStartRecorder* history = nullptr;
 };
 
@@ -30,7 +32,8 @@ struct CachedPackageArchive {
   bool cache_hit = false;
 };
 
-/// Reports progress from 12 to 64, and can be paused while it downloads.
+/// Reports progress from 12 to 64, and can be paused while it downloads. Refuses before the first byte when a disk has
+/// no room for what is still to come.
 Result<CachedPackageArchive> fetch_package_through_cache(const PackageFetch& fetch, InstallProgressReporter& reporter);
 
 struct HashProgress {

@@ -155,6 +155,41 @@ TEST_F(PackageCache, AFullDiskFailsTheFetchAndTheNextOneResumes) {
   });
 }
 
+TEST_F(PackageCache, OldArchivesMakeRoomAndWhatStillDoesNotFitIsNotBegun) {
+  as_ordinary_user([&] {
+    constexpr std::size_t margin = 512 << 20;
+    auto asked = fetch;
+    asked.expected_size = asked.min_unpacked_size = content.size();
+    asked.community = cache / ".community";
+    {
+      SmallDisk disk(cache, margin + (1 << 20));
+      const auto older = put("a", '1', ".zip", 0, 2h), newer = put("a", '2', ".zip", 0, 1h);
+      for (const auto& name : {older, newer}) {
+        put_file(cache / name, std::string(400'000, 'x'));
+        ASSERT_TRUE(set_modified(cache / name, current - (name == older ? 2h : 1h)));
+      }
+      fs::create_directory(asked.community);
+      EXPECT_EQ(outcome(asked), "miss");
+      EXPECT_FALSE(is_present(cache / older));
+      EXPECT_TRUE(is_present(cache / newer));
+
+      fs::remove(archive);
+      fs::remove(cache / newer);
+      disk.fill(margin + 200'000);
+      EXPECT_THAT(outcome(asked), testing::StartsWith("Insufficient disk space"));
+      EXPECT_FALSE(is_present(partial));
+
+      disk.free();
+      put_file(partial, content.substr(0, 120'000));
+      disk.fill(margin + 200'000);
+      EXPECT_EQ(outcome(asked), "miss");
+    }
+    const SmallDisk disk(cache, 100'000);
+    asked.community = folder.path();
+    EXPECT_THAT(outcome(asked), testing::StartsWith("Unable to download the package: Insufficient disk space"));
+  });
+}
+
 TEST_F(PackageCache, PruningGoesByAge) {
   const std::vector staying{put("a", '1', ".zip", 1, 168h - 1s),     put("a", '1', ".json", 1, 999h),
                             put("a", '2', ".download", 1, 24h - 1s), put("a", '2', ".json", 1, 999h),

@@ -1,5 +1,7 @@
 #include "install/install_run.hpp"
 
+#include <algorithm>
+
 #include "base/digest.hpp"
 #include "base/path_rules.hpp"
 #include "candidates/candidate_guard.hpp"
@@ -12,6 +14,20 @@
 #include "simulators/simulator_process.hpp"
 
 namespace hub {
+namespace {
+
+/// An archive for two simulators may hold a package for each.
+bool takes_whole_archive(const InstallRun& run) {
+  const auto& contract = run.authorization.contract;
+  const auto is_taken = [&](const PackageMapping& mapping) {
+    return std::ranges::any_of(contract.mappings, [&](const PackageMapping& other) {
+      return other.source == mapping.source && other.target == run.logical_target;
+    });
+  };
+  return contract.operations.empty() && std::ranges::all_of(contract.mappings, is_taken);
+}
+
+}  // namespace
 
 Result<void> begin_stage(InstallRun& run, InstallProgressEvent event) {
   emit_install_progress(run.reporter, std::move(event));
@@ -68,12 +84,15 @@ Result<void> fetch_archive(InstallRun& run) {
   TRY(const auto account, resolve_download_history_account());
   TRY(auto recorder,
       derive_download_identity(account, operation_id, run.request.addon_id, run.authorization, run.sha256));
-  TRY(auto fetched, fetch_package_through_cache({.package_name = run.request.package_name,
-                                                 .source = *run.request.download_url,
-                                                 .expected_sha256 = run.sha256,
-                                                 .expected_size = signed_size,
-                                                 .history = recorder ? &*recorder : nullptr},
-                                                run.reporter));
+  TRY(auto fetched,
+      fetch_package_through_cache({.package_name = run.request.package_name,
+                                   .source = *run.request.download_url,
+                                   .expected_sha256 = run.sha256,
+                                   .expected_size = signed_size,
+                                   .community = run.community,
+                                   .min_unpacked_size = takes_whole_archive(run) ? signed_size.value_or(0) : 0,
+                                   .history = recorder ? &*recorder : nullptr},
+                                  run.reporter));
   const auto& archive = run.archive.emplace(std::move(fetched));
   if (signed_size && *signed_size != archive.size_bytes)
     return fail("Signed package size mismatch. Expected {}, got {}.", *signed_size, archive.size_bytes);

@@ -11,8 +11,6 @@
 namespace hub {
 namespace {
 
-constexpr std::uint64_t disk_space_margin = 536870912;  // 512 MiB
-
 Result<FileReader> open_package_archive(const fs::path& archive) {
   TRY(auto file, FileReader::open(archive).or_say("Unable to open package ZIP: "));
   TRY(const auto status, file.status().or_say("Unable to inspect package ZIP: "));
@@ -22,17 +20,13 @@ Result<FileReader> open_package_archive(const fs::path& archive) {
 }
 
 /// The total declared size, after checking that the disk has space for it.
-Result<std::uint64_t> require_disk_space(const ExtractionPlan& plan, const fs::path& folder) {
+Result<std::uint64_t> require_space_for(const ExtractionPlan& plan, const fs::path& folder) {
   std::uint64_t total = 0, required = 0;
   for (const auto& file : plan)
     if (__builtin_add_overflow(total, file.size_bytes, &total)) return fail("Install disk space requirement overflow.");
   if (__builtin_add_overflow(total, disk_space_margin, &required))
     return fail("Install disk space requirement overflow.");
-  TRY(const auto available, free_space(folder).or_say("Unable to inspect available install disk space: "));
-  if (available < required)
-    return fail(
-        "Insufficient disk space for safe staging and rollback. Required at least {} bytes, available {} bytes.",
-        required, available);
+  TRY(require_disk_space(required, folder));
   return total;
 }
 
@@ -178,6 +172,13 @@ ManagedFileInventory to_inventory(ExtractionPlan plan, std::string_view package_
 
 }  // namespace
 
+Result<void> require_disk_space(std::uint64_t required, const fs::path& folder) {
+  TRY(const auto available, free_space(folder).or_say("Unable to inspect available install disk space: "));
+  if (available >= required) return {};
+  return fail("Insufficient disk space for safe staging and rollback. Required at least {} bytes, available {} bytes.",
+              required, available);
+}
+
 Result<OpenedPackage> open_package(const fs::path& archive, const PackageIdentity& identity,
                                    const SignedInstallAuthorization& authorization) {
   TRY(auto file, open_package_archive(archive));
@@ -194,7 +195,7 @@ Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const
                                                    const SignedInstallAuthorization& authorization,
                                                    std::string_view logical_target, InstallProgressReporter& reporter) {
   TRY(auto plan, validate_signed_package_archive(package, package_name, authorization, logical_target));
-  TRY(const auto bytes, require_disk_space(plan, staging_folder));
+  TRY(const auto bytes, require_space_for(plan, staging_folder));
   if (plan.empty()) return fail("Archive does not contain installable files.");
   TRY(const auto staging, OpenFolder::open(staging_folder).or_say("Unable to create managed directory: "));
   auto signed_plan = unify_folder_spellings(plan);

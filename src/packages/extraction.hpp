@@ -15,6 +15,11 @@ struct ExtractedPackage {
   const ManagedFileInventory& signed_inventory() const { return as_signed ? *as_signed : inventory; }
 };
 
+/// What an install needs on the disk beside its files: 512 MiB.
+inline constexpr std::uint64_t disk_space_margin = 536870912;
+
+Result<void> require_disk_space(std::uint64_t required, const fs::path& folder);
+
 /// For an archive whose own digest has been verified.
 Result<OpenedPackage> open_package(const fs::path& archive, const PackageIdentity& identity,
                                    const SignedInstallAuthorization& authorization);

@@ -49,6 +49,7 @@ const calls: { [Name in Exclude<keyof typeof functions, Helper>]: Parameters<(ty
   revealDocumentation: [[installation]],
   getDownloadCacheStatus: [[]],
   clearDownloadCache: [[]],
+  discardPartialDownload: [['0'.repeat(64)]],
   getInstallerCacheStatus: [[]],
   clearInstallerCache: [[]],
   clearInstallerPartials: [[]],

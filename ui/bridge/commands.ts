@@ -226,6 +226,8 @@ const installerCache = async (command: string): Promise<InstallerCacheStatus> =>
 
 export const getDownloadCacheStatus = () => downloadCache('get_download_cache_status')
 export const clearDownloadCache = () => downloadCache('clear_download_cache')
+export const discardPartialDownload = (sha256: string) =>
+  request<DownloadCacheStatus>('prune_download_cache', { givenUp: sha256 })
 export const getInstallerCacheStatus = () => installerCache('get_hub_installer_cache_status')
 export const clearInstallerCache = () => installerCache('clear_hub_installer_cache')
 export const clearInstallerPartials = () => installerCache('clear_hub_installer_partial_downloads')

@@ -1,3 +1,4 @@
+import { discardPartialDownload } from '../../bridge/commands'
 import type { InstallStage } from '../../bridge/records'
 import {
   type PendingTransfer,
@@ -15,6 +16,15 @@ const store = (pendingTransfers: readonly PendingTransfer[]) => {
 
 export const forgetTransfer = (entry: PendingTransfer): void => {
   if (isListed(entry)) store(hub.getState().pendingTransfers.filter(({ key }) => key !== entry.key))
+}
+
+/** Deletes the partial file too, unless another simulator's install would go on with it. */
+export const giveUpTransfer = async (entry: PendingTransfer): Promise<void> => {
+  forgetTransfer(entry)
+  const isShared = hub.getState().pendingTransfers.some(({ sha256 }) => sha256 === entry.sha256)
+  if (!entry.sha256 || isShared) return
+  const downloadCache = await discardPartialDownload(entry.sha256).catch(() => undefined) // it is deleted after a day
+  if (downloadCache) hub.setState({ downloadCache })
 }
 
 const pastDownload: InstallStage[] = ['verify', 'extract', 'manifest', 'deploy', 'done', 'cancelled']

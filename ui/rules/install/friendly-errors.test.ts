@@ -18,6 +18,10 @@ test.each([
     'Insufficient disk space for safe staging and rollback. Required at least 538968064 bytes, available 156237824 bytes.',
     /^Il faut 514 Mo libres .* il en reste 149 Mo/,
   ],
+  [
+    'Unable to download the package: Insufficient disk space for safe staging and rollback. Required at least 9 bytes, available 1 bytes.',
+    /^Le disque de votre dossier personnel est plein/,
+  ],
   ['Public package download failed before a response was received.', /^La connexion a été interrompue/],
   ['Package download returned an error: 503 Service Unavailable.', /^Le service est momentanément inaccessible/],
   ['Blocking signed conflict detected: Rival (v2) (rival). Keep one.', /^Le dossier « rival » de Community est/],

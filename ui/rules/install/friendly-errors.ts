@@ -19,7 +19,7 @@ export const firstMatch = (rules: ErrorRules, text: string): string | undefined 
 /** What is wrong with this PC's disks. These rules come first, since no connection, account or retry mends it. */
 const localRules: ErrorRules = [
   [
-    /catalog trust state: .*(?:No space left|quota exceeded)/,
+    /catalog trust state: .*(?:No space left|quota exceeded)|download the package: Insufficient disk space/,
     'Le disque de votre dossier personnel est plein. Libérez de la place, puis réessayez.',
   ],
   [

@@ -27,6 +27,8 @@ const pendingTransfer = v.pipe(
     simulatorId: v.picklist(simulatorIds),
     logicalTarget: v.picklist(logicalTargets),
     savedAt: v.number(),
+    /** Names the partial file. */
+    sha256: v.optional(v.string()),
   }),
   v.check(
     ({ key, addonId, simulatorId, logicalTarget }) =>
@@ -51,6 +53,7 @@ export const pendingTransferFor = (addon: CatalogAddon, { simulatorId, logicalTa
     simulatorId,
     logicalTarget,
     savedAt: now,
+    sha256: addon.package.sha256,
   })
 
 export const parsePendingTransfers = (list: unknown, now: number): PendingTransfer[] => {

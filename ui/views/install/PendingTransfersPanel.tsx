@@ -1,6 +1,6 @@
 import './resume.css'
 import { CirclePause, Play } from 'lucide-react'
-import { forgetTransfer } from '../../actions/install/pending-transfers'
+import { giveUpTransfer } from '../../actions/install/pending-transfers'
 import { resumePendingTransfer } from '../../actions/install/resume'
 import { translate } from '../../i18n/translate'
 import { useShallow } from '../../lib/store'
@@ -45,7 +45,7 @@ export const PendingTransfersPanel = () => {
               </p>
             </div>
             <div>
-              <Button className="text-button quiet" disabled={busy} onClick={() => forgetTransfer(entry)}>
+              <Button className="text-button quiet" disabled={busy} onClick={() => giveUpTransfer(entry)}>
                 {translate('Retirer de la liste')}
               </Button>
               <Button className="button" disabled={busy} onClick={() => resumePendingTransfer(entry)}>
