@@ -73,6 +73,8 @@ export type NativeRegistryEntry = {
   integrityState: 'current' | 'repair' | 'incomplete' | 'unavailable' | 'unknown'
   /** Only in the answer to an install: where an older version remains that it could not remove. */
   remainingFolders?: string[]
+  /** Only in the answer to an install: where it has set the user's previous copy aside. */
+  quarantinePaths?: string[]
 }
 
 // ---- signed catalogue -------------------------------------------------------------------------------------------

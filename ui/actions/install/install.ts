@@ -129,6 +129,7 @@ const execute = async (install: Checked): Promise<InstallResult> => {
     followReplacement(install, entries)
     refreshDownloadCacheStatus()
     syncInstallations(action)
+    operation.update({ quarantinePaths: entries.flatMap(({ quarantinePaths = [] }) => quarantinePaths) })
     operation.finish('done', translate(doneMessages[action]), doneDetail(entries))
   } catch (failure) {
     const text = failureText(failure, install)

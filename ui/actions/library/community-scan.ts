@@ -159,7 +159,7 @@ const quarantine = async (row: ScanRow, scan: CommunityScan): Promise<void> => {
   hub.setState({ busyScanRow: folderName })
   try {
     const { quarantinePath } = await quarantineCommunityFolder(scan.target, folderName)
-    operation.update({ message: translate('Conflit deplace'), detail: quarantinePath })
+    operation.update({ message: translate('Conflit deplace'), quarantinePaths: [quarantinePath] })
     await rescan(
       scan,
       translate(

@@ -42,8 +42,11 @@ test('a message loses its control characters and secrets', () => {
 })
 
 test('a folder that was set aside can be found again', () => {
-  const moved = record({ action: 'resolve', status: 'done', message: 'Conflit résolu', detail: '/sim/aside/old' })
-  expect(cardMessage(moved)).toBe('Conflit résolu · /sim/aside/old')
+  const moved = record({ status: 'done', message: 'Installé', quarantinePaths: ['/sim/aside/old', '/sim/aside/b'] })
+  expect(cardMessage(moved)).toBe(
+    'Installé · Fichiers mis de côté : /sim/aside/old, /sim/aside/b. ' +
+      'Ils occupent de l’espace disque jusqu’à ce que vous les supprimiez.',
+  )
 })
 
 test('the summary names only the states that occur', () => {

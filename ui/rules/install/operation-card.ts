@@ -6,11 +6,17 @@ import { redactDiagnosticText } from '../support/redact'
 import { isInstallKind, isRunning, type OperationAction, type OperationRecord } from './operation-record'
 import { failureLabel, isCount, operationMessage, stageLabel } from './progress'
 
-/** Native messages may quote secrets and control characters. For a folder that was set aside, it also says where to. */
-export const cardMessage = (record: OperationRecord): string => {
-  const place = record.action === 'resolve' && record.status === 'done' ? record.detail : undefined
-  return redactDiagnosticText([operationMessage(record), place].filter(Boolean).join(' · '))
-}
+const setAsideText = ({ quarantinePaths = [] }: OperationRecord): string =>
+  quarantinePaths.length > 0
+    ? translate(
+        'Fichiers mis de côté : {0}. Ils occupent de l’espace disque jusqu’à ce que vous les supprimiez.',
+        quarantinePaths.join(', '),
+      )
+    : ''
+
+/** Native messages may quote secrets and control characters. For files that were set aside, it also says where to. */
+export const cardMessage = (record: OperationRecord): string =>
+  redactDiagnosticText([operationMessage(record), setAsideText(record)].filter(Boolean).join(' · '))
 
 const actionWords: Partial<Record<OperationAction, string>> = {
   repair: 'Réparation',

@@ -25,6 +25,8 @@ export type OperationRecord = {
   message: string
   /** Technical, for support. */
   detail?: string
+  /** Where it has set files aside. */
+  quarantinePaths?: readonly string[]
   transfer?: InstallProgressEvent
   /** Listed among the downloads to resume if this install is cut off while it downloads. */
   pendingTransfer?: PendingTransfer
