@@ -42,6 +42,7 @@ State state_of(const fs::path& data) {
         (path.contains("/installed.") && path.ends_with(".tmp")))
       state.push_back("left " + path);
     else if (path.ends_with("/manual.txt")) state.push_back(content);
+    else if (path.contains("/_talvena-quarantine/") && path.ends_with(".txt")) state.push_back("kept " + content);
   }
   return state;
 }
@@ -55,6 +56,19 @@ Step with_user_files(Step step, std::vector<std::string> packages) {
   return [=](const fs::path& community) -> Result<void> {
     TRY(step(community));
     for (const auto& name : packages) put_file(community / name / "mine/notes.txt", "mine");
+    return {};
+  };
+}
+
+/// The user copies an add-on in by hand, and adds it to the Hub.
+Step with_adopted_copy(const std::string& name, const std::string& version, const std::string& file) {
+  return [=](const fs::path& community) -> Result<void> {
+    put_file(community / name / "manifest.json", manifest_json(version));
+    put_file(community / name / file, "tuned");
+    TRY(adopt_existing_addon({.addon_id = "10000000-0000-4000-8000-000000000003",
+                              .version = version,
+                              .package_name = name,
+                              .target_token = compute_community_target_token("msfs-2024", community.native())}));
     return {};
   };
 }
@@ -89,18 +103,20 @@ void survive(const Step& set_up, const Step& operation, const State& after, std:
     const TemporaryFolder untouched(memory_folder());
     prepare(untouched.path());
     const auto before = state_of(untouched.path());
-    CrashScenario scenario{.prepare = prepare,
-                           .operation = [&](const fs::path& data) { return operation(enter_profile(data)); },
-                           .recovery = [&](const fs::path& data) -> Result<void> {
-                             TRY(recover_at_start_up());
-                             return next ? next(enter_profile(data)) : Result<void>();
-                           },
-                           .check =
-                               [&](const fs::path& data, Ending ending) {
-                                 const auto& other = next || ending == Ending::succeeded ? after : before;
-                                 EXPECT_THAT(state_of(data), testing::AnyOf(after, other));
-                               },
-                           .one_pair_in = one_pair_in};
+    CrashScenario scenario{
+        .prepare = prepare,
+        .operation = [&](const fs::path& data) { return operation(enter_profile(data)); },
+        .recovery = [&](const fs::path& data) -> Result<void> {
+          TRY(recover_at_start_up());
+          return next ? next(enter_profile(data)) : Result<void>();
+        },
+        .check =
+            [&](const fs::path& data, Ending ending) {
+              const auto& other = next || ending == Ending::succeeded ? after : before;
+              EXPECT_THAT(state_of(data), testing::AnyOf(after, other));
+            },
+        .one_pair_in = one_pair_in,
+        .uses_quarantine = std::ranges::any_of(after, [](const auto& line) { return line.starts_with("kept "); })};
     survive_every_interruption(scenario);
     scenario.recovery = [start = scenario.recovery](const fs::path& data) -> Result<void> {
       TRY(start_without_disk(data));
@@ -198,6 +214,20 @@ TEST_F(InterruptedEngine, Adoption) {
     return {};
   };
   survive(with_user_files(nothing, {"P"}), adopt, {"listed P 1.0.0", "P/mine/notes.txt: mine"}, 1);
+}
+
+TEST_F(InterruptedEngine, RepairOfAnAdoptedCopy) {
+  survive(
+      with_adopted_copy("example-scenery", "2.0.0", "data/a.txt"), single_2,
+      {"listed example-scenery 2.0.0", "example-scenery/data/a.txt: 2", "example-scenery/manifest.json", "kept tuned"},
+      13);
+}
+
+TEST_F(InterruptedEngine, BundleInstallOverANewerAdoptedCopy) {
+  survive(with_adopted_copy("A", "2.9.0", "a.txt"), bundle_2,
+          {"listed A 2.0.0", "listed B 2.0.0", "A/a.txt: 2", "A/manifest.json", "B/b.txt: 2", "B/manifest.json",
+           "kept tuned", "The manual of 2.0.0"},
+          67);
 }
 
 TEST_F(InterruptedEngine, FirstBundleInstall) {

@@ -15,10 +15,12 @@ struct BundleOperationEntry {
   std::optional<std::string> backup_name;  // install: where the previous folder goes, when there is one
   bool deployed = false;                   // unused, but earlier versions refuse a journal without it
   bool retired = false;                    // install: the package is no longer part of the add-on
+  std::optional<bool> keeps_backup = {};   // as in DurableOperationJournal
 
-  static constexpr RecordRules rules{.closed = true, .may_be_missing = {"retired"}};
+  static constexpr RecordRules rules{.closed = true, .may_be_missing = {"retired"}, .left_out = {"keeps_backup"}};
 };
-BOOST_DESCRIBE_STRUCT(BundleOperationEntry, (), (package_name, staging_name, backup_name, deployed, retired))
+BOOST_DESCRIBE_STRUCT(BundleOperationEntry, (),
+                      (package_name, staging_name, backup_name, deployed, retired, keeps_backup))
 
 struct BundleOperationJournal {
   std::string schema_version = "talvena-bundle-operation-journal-1";

@@ -28,15 +28,16 @@ class BundleOperation {
   Result<void> reach(std::string_view stage);
 
   const fs::path community;
-  std::optional<CommunityHold> hold;  // an install lets go of it during the download
-  BundleOperationJournal journal;     // the caller adds the entries and the baseline before commit()
+  std::optional<CommunityHold> hold;          // an install lets go of it during the download
+  BundleOperationJournal journal;             // the caller adds the entries and the baseline before commit()
+  std::vector<std::string> quarantine_paths;  // where commit() has set folders aside
 
  private:
   BundleOperation(fs::path target, CommunityHold held, fs::path folder, OperationLock lock)
       : community(std::move(target)), hold(std::move(held)), folder_(std::move(folder)), lock_(std::move(lock)) {}
 
   bool is_install() const { return journal.operation_kind == journal_kind::install; }
-  Result<void> finish() const;
+  Result<void> finish();
 
   fs::path folder_;
   OperationLock lock_;

@@ -11,7 +11,6 @@
 #include "operations/managed_folder.hpp"
 #include "operations/operation_journal.hpp"
 #include "operations/operation_lock.hpp"
-#include "operations/quarantine_folder.hpp"
 #include "platform/user_folders.hpp"
 #include "registry/install_manifest.hpp"
 #include "registry/registry_updates.hpp"
@@ -176,7 +175,7 @@ Result<void> recover_by_journal(const fs::path& community, const fs::path& file)
   const auto names = package_names(journal->entries);
   bool over = sees_folders;
   if (committed) {
-    over = remove_bundle_leftovers(community, *journal);
+    over = remove_bundle_leftovers(community, *journal, /*is_recovery=*/true).all;
     if (over && sees_folders)
       ignore(rebuild_registry_records(community, names), "the next listing corrects the registry");
   } else {
@@ -289,12 +288,16 @@ Result<void> recover_bundle_operation(const fs::path& community, const fs::path&
   return recover_by_journal(community, bundle_folder / bundle_journal_name);
 }
 
-bool remove_bundle_leftovers(const fs::path& community, const BundleOperationJournal& journal) {
+DisposedBackups remove_bundle_leftovers(const fs::path& community, const BundleOperationJournal& journal,
+                                        bool is_recovery) {
   const bool install = journal.operation_kind == journal_kind::install;
-  std::vector<fs::path> leftovers;
+  std::vector<Backup> leftovers;
   for (const auto& entry : journal.entries)
-    if (const auto name = install ? entry.backup_name : entry.staging_name) leftovers.push_back(community / *name);
-  return leftovers.empty() || dispose_of_backups(community, leftovers);
+    if (const auto name = install ? entry.backup_name : entry.staging_name)
+      leftovers.push_back({community / *name, entry.keeps_backup.value_or(false),
+                           is_recovery ? fs::path() : community / entry.package_name});
+  if (leftovers.empty()) return {.all = true};
+  return dispose_of_backups(community, std::move(leftovers));
 }
 
 }  // namespace hub

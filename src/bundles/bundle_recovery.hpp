@@ -8,6 +8,7 @@
 #include <set>
 
 #include "bundles/bundle_journal.hpp"
+#include "operations/quarantine_folder.hpp"
 #include "simulators/community_targets.hpp"
 
 namespace hub {
@@ -24,7 +25,9 @@ Result<std::vector<std::string>> packages_in_bundle_journals(const fs::path& bun
 /// Does nothing without a journal. Also undoes an operation whose step failed.
 Result<void> recover_bundle_operation(const fs::path& community, const fs::path& bundle_folder);
 
-/// Deletes what a committed operation moved aside. False when that is out of reach: its journal is then set aside.
-bool remove_bundle_leftovers(const fs::path& community, const BundleOperationJournal& journal);
+/// Gets rid of what a committed operation moved aside. Not during a recovery, a copy that the user keeps is first
+/// compared with what replaced it.
+DisposedBackups remove_bundle_leftovers(const fs::path& community, const BundleOperationJournal& journal,
+                                        bool is_recovery);
 
 }  // namespace hub

@@ -101,18 +101,22 @@ Result<std::vector<PreparedBundlePackage>> prepare_packages(InstallRun& run, Ope
   return prepared;
 }
 
-std::vector<BundleOperationEntry> journal_entries(const std::vector<PreparedBundlePackage>& prepared,
+std::vector<BundleOperationEntry> journal_entries(const InstallRun& run,
+                                                  const std::vector<PreparedBundlePackage>& prepared,
                                                   const std::vector<BundleOperationEntry>& retired) {
   std::vector<BundleOperationEntry> entries;
-  for (const auto& package : prepared)
-    entries.push_back({package.entry.package_name, package.staging.path().filename(), package.backup_name});
+  for (const auto& package : prepared) {
+    const auto& name = package.entry.package_name;
+    entries.push_back({name, package.staging.path().filename(), package.backup_name});
+    if (keeps_previous_copy(run, name, package.user_files)) entries.back().keeps_backup = true;
+  }
   entries.insert(entries.end(), retired.begin(), retired.end());
   return entries;
 }
 
 }  // namespace
 
-Result<std::vector<NativeRegistryEntry>> install_bundle_packages(
+Result<std::vector<AnsweredRegistryEntry>> install_bundle_packages(
     InstallAddonRequest request, std::string_view logical_target, InstallProgressReporter& reporter,
     std::optional<SignedInstallAuthorization> authorization) {
   InstallRun run(std::move(request), reporter, std::move(authorization));
@@ -145,13 +149,14 @@ Result<std::vector<NativeRegistryEntry>> install_bundle_packages(
 
   TRY(begin_stage(run, {.stage = "deploy", .progress = 92, .message = "Deploiement du lot", .cache_hit = cache_hit}));
   TRY(flush_and_confirm(run));
-  operation.journal.entries = journal_entries(prepared, retired);
+  operation.journal.entries = journal_entries(run, prepared, retired);
   TRY(operation.commit([&] { return deploy_bundle_packages(operation, run, archive, prepared); }));
   emit_install_progress(reporter, {.stage = "done", .progress = 99, .message = "Lot installe", .cache_hit = cache_hit});
 
-  std::vector<NativeRegistryEntry> entries;
-  for (auto& package : prepared) entries.push_back(std::move(package.entry));
-  return entries;
+  std::vector<AnsweredRegistryEntry> answer;
+  for (auto& package : prepared) answer.push_back({std::move(package.entry)});
+  answer.front().quarantine_paths = std::move(operation.quarantine_paths);
+  return answer;
 }
 
 }  // namespace hub

@@ -45,12 +45,9 @@ Result<AnsweredRegistryEntry> install_addon_package(InstallAddonRequest request,
 Result<std::vector<AnsweredRegistryEntry>> install_addon_bundle(InstallAddonRequest request,
                                                                 const Application& application) {
   TRY(const auto selected, resolve_install_target(request));
-  TRY(auto entries, run_with_reporter(request, "install-bundle", application, [&](auto& reporter) {
-        return install_bundle_packages(request, selected.logical_target, reporter);
-      }));
-  std::vector<AnsweredRegistryEntry> answer;
-  for (auto& entry : entries) answer.push_back({std::move(entry)});
-  return answer;
+  return run_with_reporter(request, "install-bundle", application, [&](auto& reporter) {
+    return install_bundle_packages(request, selected.logical_target, reporter);
+  });
 }
 
 template <auto uninstall>

@@ -123,6 +123,62 @@ TEST_F(Engine, AnAdoptionCoversEveryFolderOfItsBundle) {
   EXPECT_EQ(texts(), (Files{{"A/a.txt", "1"}, {"A/mine.txt", "by hand"}, {"C/c.txt", "1"}, {"C/mine.txt", "by hand"}}));
 }
 
+TEST_F(Engine, SetsAsideWhatItReplacesOfAnAdoptedCopy) {
+  const auto put = [&](const std::string& name, const std::string& version, const Files& files) {
+    simulator.write(name + "/manifest.json", manifest_json(version));
+    for (const auto& [path, content] : files) simulator.write(fs::path(name) / path, content);
+  };
+  const auto quarantine = community.parent_path() / "_talvena-quarantine";
+  const auto kept = [&] {
+    std::vector<std::string> found;
+    if (is_present(quarantine))
+      for (const auto& [path, content] : everything_in(quarantine))
+        if (path.ends_with(".txt")) found.push_back(path.substr(path.find('/') + 1) + ": " + content);
+    fs::remove_all(quarantine);
+    return found;
+  };
+  const struct {
+    std::string version;
+    Files files;
+    std::vector<std::string> kept;
+  } cases[] = {
+      {"1.9.0", {{"a.txt", "1"}, {"own/b.txt", "mine"}}, {"a.txt: 1", "own/b.txt: mine"}},
+      {"1.0.0", {{"a.txt", "tuned"}, {"own/b.txt", "mine"}}, {"a.txt: tuned"}},
+      {"1.0.0", {{"a.txt", "1"}, {"own/b.txt", "mine"}}, {}},
+  };
+  for (const auto& [package, name] : {std::pair(single_1, single), {bundle_1, "A"}})
+    for (const auto& copy : cases) {
+      put(name, copy.version, copy.files);
+      ASSERT_EQ(adopt(name), "");
+      EXPECT_EQ(install(package), "");
+      EXPECT_EQ(kept(), copy.kept) << name << ' ' << copy.version;
+      EXPECT_EQ(read_file(community / name / "a.txt", 9).value_or(""), "1");
+      EXPECT_EQ(read_file(community / name / "own/b.txt", 9).value_or(""), "mine");
+      EXPECT_EQ(install(package), "");
+      EXPECT_THAT(kept(), IsEmpty()) << "the copy is the Hub's own now";
+      for (const auto& folder : {name, std::string("C")}) fs::remove_all(community / folder);
+    }
+}
+
+TEST_F(Engine, SetsAnAdoptedCopyAsideLaterWhenItCannotNow) {
+  const auto quarantine = community.parent_path() / "_talvena-quarantine";
+  for (const auto& [package, name] : {std::pair(single_1, single), {bundle_1, "A"}}) {
+    simulator.write(name + "/a.txt", "tuned");
+    ASSERT_EQ(adopt(name), "");
+    set_change_hook([&](std::string_view, const fs::path& path) {
+      return path.native().contains("_talvena-quarantine") ? EIO : 0;
+    });
+    EXPECT_EQ(install(package), "");
+    set_change_hook(nullptr);
+    EXPECT_FALSE(is_present(quarantine));
+    EXPECT_TRUE(recover_interrupted_bundle_operations({{.path = community, .exists = true}}));
+    EXPECT_TRUE(recover_interrupted_packages(community, [](const auto&) { return false; }));
+    ASSERT_EQ(list_folder(quarantine)->size(), 1u) << name;
+    EXPECT_EQ(read_file(quarantine / list_folder(quarantine)->front().name / "a.txt", 9).value_or(""), "tuned");
+    fs::remove_all(quarantine);
+  }
+}
+
 TEST_F(Engine, DropsAManifestThatCameWithThePayload) {
   for (const auto& [version, name] : {std::pair("1.0.0", "talvena-install.json"), {"2.0.0", "Talvena-Install.JSON"}}) {
     ASSERT_EQ(

@@ -61,19 +61,21 @@ Result<NativeRegistryEntry> stage_package(InstallRun& run, const fs::path& stagi
 /// Swaps the staging folder in for the package folder, under the package's journal.
 class Deployment {
  public:
-  Deployment(const InstallRun& run, const LockedPackage& locked, StagingFolder& staging)
+  Deployment(const InstallRun& run, const LockedPackage& locked, StagingFolder& staging, UserFileCarrier& user_files)
       : community_(run.community),
         package_(run.community / locked.name),
         staging_(staging),
+        user_files_(user_files),
         locked_(locked),
         journal_{.operation_id = run.reporter.operation_id(),
                  .operation_kind = journal_kind::install,
                  .package_name = locked.name,
-                 .staging_name = staging.path().filename()} {}
+                 .staging_name = staging.path().filename(),
+                 .keeps_backup = keeps_previous_copy(run, locked.name, user_files)} {}
 
-  Result<void> run(UserFileCarrier& user_files) {
-    if (auto swapped = swap(user_files); !swapped)
-      return undo_failed_operation(community_, locked_, std::move(swapped).error());
+  /// Answers where the previous folder is kept.
+  Result<std::vector<std::string>> run() {
+    if (auto swapped = swap(); !swapped) return undo_failed_operation(community_, locked_, std::move(swapped).error());
     ignore(reach(journal_stage::deployed), "recovery goes by the manifest that is now in place");
     return finish_operation(community_, locked_, journal_);
   }
@@ -83,7 +85,7 @@ class Deployment {
     return advance_operation_journal(locked_.operation_folder, journal_, stage);
   }
 
-  Result<void> swap(UserFileCarrier& user_files) {
+  Result<void> swap() {
     TRY(journal_.backup_name, reserve_backup_name(community_, journal_.package_name));
     TRY(reach(journal_stage::prepared));
     const auto staging = staging_.release();  // recovery removes it from now on
@@ -91,7 +93,7 @@ class Deployment {
       const auto backup = community_ / *journal_.backup_name;
       TRY(move_no_replace(package_, backup).or_say("Unable to move previous package to backup: "));
       TRY(reach(journal_stage::backup_created));
-      TRY(user_files.catch_up(backup));
+      TRY(user_files_.catch_up(backup));
     }
     TRY(reach(journal_stage::deploying));
     return move_no_replace(staging, package_).or_say("Unable to deploy package folder: ");
@@ -99,6 +101,7 @@ class Deployment {
 
   const fs::path community_, package_;
   StagingFolder& staging_;
+  UserFileCarrier& user_files_;
   const LockedPackage& locked_;
   DurableOperationJournal journal_;
 };
@@ -142,9 +145,9 @@ Result<AnsweredRegistryEntry> install_single_package(InstallAddonRequest request
 
   TRY(begin_stage(run, {.stage = "deploy", .progress = 94, .message = "Deploiement"}));
   TRY(flush_and_confirm(run));
-  TRY(Deployment(run, locked.front(), staging).run(user_files));
-  TRY(record_finished_change(run.community, {entry}));
   AnsweredRegistryEntry answer{std::move(entry)};
+  TRY(answer.quarantine_paths, Deployment(run, locked.front(), staging, user_files).run());
+  TRY(record_finished_change(run.community, {answer.entry}));
   if (run.is_public) answer.remaining_folders = remove_superseded_packages(answer.entry);
   emit_install_progress(
       reporter,

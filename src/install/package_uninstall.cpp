@@ -83,7 +83,8 @@ class Removal {
     if (auto committed = move_out(files); !committed)
       return undo_failed_operation(community_, locked_, std::move(committed).error());
     ignore(remove_empty_package_directories(package_), "empty folders do no harm");
-    return finish_operation(community_, locked_, journal_);
+    TRY(finish_operation(community_, locked_, journal_));
+    return {};
   }
 
  private:

@@ -39,11 +39,12 @@ Result<void> UserFileCarrier::catch_up(const fs::path& backup) {
   return changed ? flush_user_files(staging_) : Result<void>();
 }
 
-Result<std::vector<std::string>> UserFileCarrier::managed_files_of(const fs::path& previous) const {
+Result<std::vector<std::string>> UserFileCarrier::managed_files_of(const fs::path& previous) {
   auto listed = read_managed_file_manifest(previous, package_name_);
-  if (!listed && is_not_found(listed.error())) return in_adopted_bundle_ ? brought_ : std::vector<std::string>();
-  if (listed && read_adopted_addon_id(previous)) return brought_;
-  return listed;
+  const bool unmanaged = !listed && is_not_found(listed.error());
+  replaces_own_copy_ = unmanaged ? in_adopted_bundle_ : listed && read_adopted_addon_id(previous);
+  if (replaces_own_copy_) return brought_;
+  return unmanaged ? std::vector<std::string>() : listed;
 }
 
 Result<bool> UserFileCarrier::update(const fs::path& previous) {

@@ -10,6 +10,7 @@
 #include "operations/managed_folder.hpp"
 #include "operations/quarantine_folder.hpp"
 #include "platform/folder_tree.hpp"
+#include "platform/jobs.hpp"
 #include "platform/letter_case.hpp"
 
 namespace hub {
@@ -170,6 +171,18 @@ Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs:
     TRY(move_no_replace_unflushed(backup / file->on_disk, package_folder / file->on_disk)
             .or_say(fmt::format("Unable to restore managed file {}: ", file->path)));
   return flush_volume(package_folder).or_say("Unable to flush restored managed files: ");
+}
+
+Result<void> remove_files_found_in(const fs::path& original, const fs::path& copy) {
+  TRY(const auto files, inventory_managed_package_folder(copy));
+  TRY(on_all_cores(files.size(), [&](std::size_t i) -> Result<void> {
+    const auto& name = files[i].on_disk;
+    const auto file = copy / name, same = original / name;
+    const auto status = inspect(file), other = inspect(same);
+    const bool is_found = status && other && status->size == other->size && is_beginning_of(file, same);
+    return is_found || name == install_manifest_name ? remove_file(file) : Result<void>();
+  }));
+  return remove_empty_package_directories(copy);
 }
 
 Result<void> remove_empty_package_directories(const fs::path& folder) {

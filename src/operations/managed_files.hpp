@@ -40,6 +40,9 @@ Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, con
 /// Moves every file back, on disk before this returns. Refuses to replace one that changed; can be repeated.
 Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs::path& package_folder);
 
+/// Deletes the files that `original` holds byte for byte, the Hub's own file, and the folders that are empty then.
+Result<void> remove_files_found_in(const fs::path& original, const fs::path& copy);
+
 /// The folder itself included, when nothing but empty folders is in it.
 Result<void> remove_empty_package_directories(const fs::path& folder);
 

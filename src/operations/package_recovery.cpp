@@ -67,7 +67,7 @@ Result<bool> recover_install(const InterruptedFolders& folders, DurableOperation
     TRY(const bool deployed, is_deployed(folders, journal.stage));
     if (deployed) {
       journal.stage = journal_stage::deployed;
-      over = dispose_of_backups(folders.community, {*folders.backup});
+      over = dispose_of_backups(folders.community, {{*folders.backup, journal.keeps_backup.value_or(false)}}).all;
     } else {
       // Whatever stands there, somebody else has put there meanwhile.
       TRY(quarantine_if_present(folders.package).or_say("Unable to remove incomplete recovered package: "));
@@ -84,7 +84,7 @@ Result<bool> recover_uninstall(const InterruptedFolders& folders, bool committed
   if (!folders.backup) return !committed && is_present(folders.package / install_manifest_name);  // it moves last
   if (committed) {
     ignore(remove_empty_package_directories(folders.package), "empty folders do no harm");
-    return dispose_of_backups(folders.community, {*folders.backup});
+    return dispose_of_backups(folders.community, {{*folders.backup}}).all;
   }
   TRY(restore_managed_files_from_backup(*folders.backup, folders.package));
   TRY(remove_tree(*folders.backup).or_say("Unable to clear recovered uninstall backup: "));
@@ -249,14 +249,17 @@ Result<void> recover_interrupted_packages(const fs::path& community_folder,
   return {};
 }
 
-Result<void> finish_operation(const fs::path& community_folder, const LockedPackage& package,
-                              const DurableOperationJournal& journal) {
-  const auto file = package.operation_folder / operation_journal_name;
-  if (!journal.backup_name || dispose_of_backups(community_folder, {community_folder / *journal.backup_name}))
-    return end_operation_journal(package.operation_folder, journal, "completed");
-  if (write_operation_journal(package.operation_folder, journal))
-    ignore(set_journal_aside(file), "the next recovery does it");
-  return {};
+Result<std::vector<std::string>> finish_operation(const fs::path& community_folder, const LockedPackage& package,
+                                                  const DurableOperationJournal& journal) {
+  DisposedBackups disposed{.all = true};
+  if (journal.backup_name)
+    disposed =
+        dispose_of_backups(community_folder, {{community_folder / *journal.backup_name,
+                                               journal.keeps_backup.value_or(false), community_folder / package.name}});
+  if (disposed.all) TRY(end_operation_journal(package.operation_folder, journal, "completed"));
+  else if (write_operation_journal(package.operation_folder, journal))
+    ignore(set_journal_aside(package.operation_folder / operation_journal_name), "the next recovery does it");
+  return disposed.quarantine_paths;
 }
 
 std::unexpected<Failure> undo_failed_operation(const fs::path& community_folder, const LockedPackage& package,

@@ -21,10 +21,10 @@ Result<void> recover_interrupted_packages(const fs::path& community_folder,
 
 // For an operation that has written its journal, the two ways in which it ends:
 
-/// Deletes what it moved aside. If that is out of reach, as on an unplugged disk, the journal is set aside, so that
-/// nothing old returns.
-Result<void> finish_operation(const fs::path& community_folder, const LockedPackage& package,
-                              const DurableOperationJournal& journal);
+/// Deletes what it moved aside, and answers where in quarantine the rest lies. If that is out of reach, as on an
+/// unplugged disk, the journal is set aside, so that nothing old returns.
+Result<std::vector<std::string>> finish_operation(const fs::path& community_folder, const LockedPackage& package,
+                                                  const DurableOperationJournal& journal);
 
 /// Recovers the package after a failed step. Answers that failure, and the recovery's own if it fails too.
 std::unexpected<Failure> undo_failed_operation(const fs::path& community_folder, const LockedPackage& package,

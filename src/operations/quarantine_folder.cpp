@@ -3,7 +3,10 @@
 #include <cerrno>
 
 #include "operations/community_hold.hpp"
+#include "operations/managed_files.hpp"
 #include "operations/managed_folder.hpp"
+#include "operations/operation_journal.hpp"
+#include "platform/state_file.hpp"
 
 namespace hub {
 namespace {
@@ -17,14 +20,28 @@ bool is_unusable_place(const Failure& failure) {
 Result<fs::path> move_to_quarantine_in(const fs::path& parent, const fs::path& folder) {
   const auto root = parent / quarantine_name;
   const auto name = folder.filename().string();
-  // Without its dot a backup shows in a file manager.
-  auto place = free_stamped_path(root, name.starts_with(".talvena-") ? name.substr(1) : name);
+  const auto work_folder = parse_work_folder_name(name);
+  auto place = free_stamped_path(root, work_folder ? work_folder->package_name : name);
   if (!place) return fail("Unable to allocate a quarantine folder.");
   TRY(create_folders(root).or_say("Unable to create quarantine folder: "));
   auto moved = move_no_replace(folder, *place).or_say("Unable to move folder to quarantine: ");
   if (!moved) ignore(remove_empty_folder(root), "it stays when it holds something");
   TRY(std::move(moved));
   return *std::move(place);
+}
+
+std::optional<std::string> version_of(const fs::path& package) {
+  const auto manifest = read_optional_json_document(package / "manifest.json");
+  return manifest ? manifest->text("package_version") : std::nullopt;
+}
+
+/// False when something is left of it.
+bool remove_backup(const fs::path& community_folder, const Backup& backup) {
+  if (!backup.is_kept) return remove_community_subdirectory(community_folder, backup.folder, "").has_value();
+  const auto version = version_of(backup.folder);
+  if (backup.successor.empty() || !version || version != version_of(backup.successor)) return false;
+  ignore(remove_files_found_in(backup.successor, backup.folder), "what stays goes to quarantine");
+  return !path_exists(backup.folder).value_or(true);
 }
 
 }  // namespace
@@ -50,15 +67,17 @@ Result<void> quarantine_if_present(const fs::path& package_folder) {
   return {};
 }
 
-bool dispose_of_backups(const fs::path& community_folder, const std::vector<fs::path>& backups) {
-  auto present = backups;
-  std::erase_if(present, [](const fs::path& backup) { return !path_exists(backup).value_or(true); });
-  const bool flushed = present.empty() || flush_volume(community_folder);
-  bool gone = !present.empty();
-  for (const auto& backup : present)
-    if (!flushed || !remove_community_subdirectory(community_folder, backup, ""))
-      gone &= move_folder_to_quarantine(community_folder, backup).has_value();
-  return gone;
+DisposedBackups dispose_of_backups(const fs::path& community_folder, std::vector<Backup> backups) {
+  std::erase_if(backups, [](const Backup& backup) { return !path_exists(backup.folder).value_or(true); });
+  const bool flushed = backups.empty() || flush_volume(community_folder);
+  DisposedBackups disposed{.all = !backups.empty()};
+  for (const auto& backup : backups) {
+    if (flushed && remove_backup(community_folder, backup)) continue;
+    const auto place = move_folder_to_quarantine(community_folder, backup.folder);
+    if (place) disposed.quarantine_paths.push_back(utf8_text(*place));
+    else disposed.all = false;
+  }
+  return disposed;
 }
 
 }  // namespace hub

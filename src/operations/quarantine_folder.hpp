@@ -20,9 +20,22 @@ Result<fs::path> move_folder_to_quarantine(const fs::path& community_folder, con
 /// The same for whatever stands in a package's place, if anything does.
 Result<void> quarantine_if_present(const fs::path& package_folder);
 
+/// What an operation moved aside.
+struct Backup {
+  fs::path folder;
+  bool is_kept = false;  // the user's own copy of an add-on, which goes to quarantine
+  /// What replaced a kept one. If it has the same version, its identical files and empty folders are deleted first.
+  fs::path successor = {};
+};
+
+struct DisposedBackups {
+  bool all = false;  // otherwise one stays, or none was there: the caller then sets its journal aside
+  std::vector<std::string> quarantine_paths;
+};
+
 /// Gets rid of the backup folders of an operation that has taken effect. Flushes the volume first, so that what
 /// replaced them survives a power cut. A backup that cannot be deleted, or not safely because the flush failed, goes to
-/// quarantine. False when one stays all the same, or none was there: the caller then sets its journal aside.
-bool dispose_of_backups(const fs::path& community_folder, const std::vector<fs::path>& backups);
+/// quarantine.
+DisposedBackups dispose_of_backups(const fs::path& community_folder, std::vector<Backup> backups);
 
 }  // namespace hub

@@ -22,13 +22,14 @@ TEST(QuarantineFolder, LiesInACommunityFolderThatIsADiskOfItsOwn) {
 
 TEST(QuarantineFolder, TakesABackupWholeWhenItsSuccessorCannotBeFlushed) {
   const TemporaryFolder data(memory_folder());
-  put_file(data / "Community/.talvena-backup-P-1/file", "kept");
+  const auto backup = data / "Community/.talvena-backup-P-20260115100000250-0";
+  put_file(backup / "file", "kept");
   set_change_hook([](std::string_view what, const fs::path&) { return what == "flush" ? EIO : 0; });
-  EXPECT_TRUE(dispose_of_backups(data / "Community", {data / "Community/.talvena-backup-P-1"}));
+  EXPECT_TRUE(dispose_of_backups(data / "Community", {{backup}}).all);
   set_change_hook(nullptr);
   const auto kept = list_folder(data / "_talvena-quarantine").value();
   ASSERT_EQ(kept.size(), 1u);
-  EXPECT_TRUE(kept[0].name.starts_with("talvena-backup-P-1-"));
+  EXPECT_TRUE(kept[0].name.starts_with("P-"));
   EXPECT_TRUE(is_file(data / "_talvena-quarantine" / kept[0].name / "file"));
 }
 

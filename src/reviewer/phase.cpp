@@ -30,10 +30,15 @@ Result<std::vector<NativeRegistryEntry>> run_installer(const ReviewerPhase& phas
       .target_simulator_id = phase.target.simulator_id,
       .target_token = phase.request.target_token,
       .target_path = phase.target.folder};
-  if (is_bundle_profile(ticket.profile))
-    return install_bundle_packages(request, phase.target.logical_target, phase.reporter, contract.authorization);
-  TRY(auto installed, install_single_package(request, phase.reporter, contract.authorization));
-  return std::vector{std::move(installed.entry)};
+  if (!is_bundle_profile(ticket.profile)) {
+    TRY(auto installed, install_single_package(request, phase.reporter, contract.authorization));
+    return std::vector{std::move(installed.entry)};
+  }
+  TRY(auto installed,
+      install_bundle_packages(request, phase.target.logical_target, phase.reporter, contract.authorization));
+  std::vector<NativeRegistryEntry> entries;
+  for (auto& package : installed) entries.push_back(std::move(package.entry));
+  return entries;
 }
 
 }  // namespace

@@ -19,6 +19,12 @@ namespace hub {
 /// Contents by relative path.
 using Files = std::map<std::string, std::string>;
 
+inline std::string manifest_json(const std::string& version) {
+  return fmt::format(R"({{"package_version":"{}","title":"T","creator":"C","content_type":"SCENERY",)"
+                     R"("minimum_game_version":"1.0"}})",
+                     version);
+}
+
 /// Adds the simulator's manifest.json and layout.json, for all that the package lists below this folder.
 inline void add_simulator_files(TestPackage& package, const std::string& folder) {
   std::vector<std::string> layout;
@@ -26,10 +32,7 @@ inline void add_simulator_files(TestPackage& package, const std::string& folder)
     if (file.path.starts_with(folder + '/'))
       layout.push_back(fmt::format(R"({{"path":"{}","size":{}}})", file.path.substr(folder.size() + 1), file.size));
   package.add(folder + "/layout.json", fmt::format(R"({{"content":[{}]}})", fmt::join(layout, ",")));
-  package.add(folder + "/manifest.json",
-              fmt::format(R"({{"package_version":"{}","title":"T","creator":"C","content_type":"SCENERY",)"
-                          R"("minimum_game_version":"1.0"}})",
-                          package.identity.version));
+  package.add(folder + "/manifest.json", manifest_json(package.identity.version));
 }
 
 inline void add_package_folder(TestPackage& package, const std::string& folder, const Files& files) {
