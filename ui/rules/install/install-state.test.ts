@@ -98,6 +98,18 @@ test.each<[string, Partial<NativeRegistryEntry> | undefined, DiskCheck | undefin
     'repair warning: Le Hub ne connaît pas encore les fichiers de cette copie. « Réparer » installe ceux de Talvena et garde vos ajouts.',
   ],
   [
+    'a newer copy by hand',
+    { version: '1.9.0', managedFiles: ['pkg/talvena-install.json'], integrityState: 'incomplete' },
+    disk({ missingFiles: ['pkg/b'] }),
+    'healthy ok: Version installée 1.9.0, catalogue 1.0.0.',
+  ],
+  [
+    'a newer version that is damaged',
+    { version: '1.9.0', integrityState: 'repair' },
+    undefined,
+    'repair warning: Le dernier contrôle natif demande une réparation.',
+  ],
+  [
     'a file too few',
     { managedFiles: ['pkg/talvena-install.json', 'pkg/manifest.json'] },
     undefined,
@@ -158,6 +170,8 @@ test('a bundle is whole only with every folder that the simulator should have', 
     status: 'healthy',
     message: '6 fichier(s) attendu(s) suivis par le registre local.',
   })
+  const newer = makeEntry(addon, { version: '1.9', managedFiles: ['pkg/talvena-install.json'] })
+  expect(groupIntegrityState(addon, [newer], undefined, target).status).toBe('healthy')
   const half = groupIntegrityState(addon, [first], undefined, target)
   expect(half).toMatchObject({ status: 'repair', label: 'Réparation' })
   expect(half.missingFiles).toEqual(['second/talvena-install.json', 'second/manifest.json', 'second/layout.json'])

@@ -2,6 +2,7 @@
 import type { CommunityScanEntry, CommunityScanReport, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { groupBy } from '../../lib/group-by'
+import { compareVersions } from '../../lib/versions'
 import { type CatalogAddon, isUnhydratedCard } from '../catalog/addon'
 import { hasCatalogueUpdate, type InstalledRegistry, rootFolderOf } from './installations'
 
@@ -61,6 +62,11 @@ export const needsRepair = ({ integrityState }: NativeRegistryEntry) =>
 /** A folder that the Hub took over as it stood holds only the Hub's own file so far. */
 export const isAdoptedOnly = ({ managedFiles, packageName }: NativeRegistryEntry) =>
   managedFiles.length === 1 && managedFiles[0] === `${packageName}/${installManifest}`
+
+/** Whole, as far as is known: an adopted copy is "incomplete" when it lacks files of the catalogue's version. */
+export const isNewerThanCatalogue = (addon: CatalogAddon, entry: NativeRegistryEntry): boolean =>
+  compareVersions(entry.version, addon.version) > 0 &&
+  (!needsRepair(entry) || (entry.integrityState === 'incomplete' && isAdoptedOnly(entry)))
 
 const missingFilesText = (files: Files, adoptedOnly: boolean): string => {
   if (files.diskCorruptFiles.length > 0) {
@@ -152,6 +158,15 @@ export const integrityState = (
       ? addon.catalogEntry?.eligible === true
       : Boolean(addon.package.downloadUrl && addon.package.sha256),
   }
+  if (entry && isNewerThanCatalogue(addon, entry)) {
+    return {
+      ...files,
+      status: 'healthy',
+      severity: 'ok',
+      label: translate('Installé'),
+      message: translate('Version installée {0}, catalogue {1}.', entry.version, addon.version),
+    }
+  }
   if (isCard) return cardState(addon, entry, files)
 
   if (!entry) {
@@ -220,7 +235,8 @@ export const groupIntegrityState = (
     states[0] ??
     integrityState(addon, undefined, diskCheck)
   const absent = missingPackages(addon, entries, target)
-  if (entries.length < 2 && absent.length === 0) return base
+  const isNewer = entries.every((entry) => isNewerThanCatalogue(addon, entry))
+  if (isNewer || (entries.length < 2 && absent.length === 0)) return base
 
   const absentFiles = absent.flatMap((folder) => expectedFiles(addon, folder))
   const ofAll = (list: 'diskMissingFiles' | 'diskCorruptFiles') => union(...states.map((state) => state[list]))

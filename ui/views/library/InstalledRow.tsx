@@ -3,7 +3,7 @@ import { maintainInstallation } from '../../actions/install/install'
 import { uninstallInstallation } from '../../actions/install/uninstall'
 import { openDetails } from '../../actions/library/browsing'
 import { translate } from '../../i18n/translate'
-import { neededAction } from '../../rules/install/install-state'
+import { isNewerThanCatalogue, neededAction } from '../../rules/install/install-state'
 import { simulatorLabel } from '../../rules/install/targets'
 import { type LibraryGroup, needsRepair, repairMessage } from '../../rules/library/listing'
 import { blockedNotice, isAddonBusy, useMayStart } from '../../state/busy'
@@ -86,6 +86,7 @@ export const InstalledRow = memo(({ group }: RowProps) => {
         <h3>{addon.name}</h3> <CatalogCardBadge addon={addon} installed={{ entry: record, integrity }} />
         <p className="author">{addon.author}</p>
         {needsRepair(group) && <p className="message">{repairMessage(group)}</p>}
+        {isNewerThanCatalogue(addon, record) && <p className="note">{integrity.message}</p>}
         <Facts group={group} />
       </div>
       <Actions group={group} />
