@@ -42,7 +42,7 @@ State state_of(const fs::path& data) {
         (path.contains("/installed.") && path.ends_with(".tmp")))
       state.push_back("left " + path);
     else if (path.ends_with("/manual.txt")) state.push_back(content);
-    else if (path.contains("/_talvena-quarantine/") && path.ends_with(".txt")) state.push_back("kept " + content);
+    else if (path.contains("/_talvena-quarantine/") && content == "tuned") state.push_back("kept tuned");
   }
   return state;
 }
@@ -103,20 +103,19 @@ void survive(const Step& set_up, const Step& operation, const State& after, std:
     const TemporaryFolder untouched(memory_folder());
     prepare(untouched.path());
     const auto before = state_of(untouched.path());
-    CrashScenario scenario{
-        .prepare = prepare,
-        .operation = [&](const fs::path& data) { return operation(enter_profile(data)); },
-        .recovery = [&](const fs::path& data) -> Result<void> {
-          TRY(recover_at_start_up());
-          return next ? next(enter_profile(data)) : Result<void>();
-        },
-        .check =
-            [&](const fs::path& data, Ending ending) {
-              const auto& other = next || ending == Ending::succeeded ? after : before;
-              EXPECT_THAT(state_of(data), testing::AnyOf(after, other));
-            },
-        .one_pair_in = one_pair_in,
-        .uses_quarantine = std::ranges::any_of(after, [](const auto& line) { return line.starts_with("kept "); })};
+    CrashScenario scenario{.prepare = prepare,
+                           .operation = [&](const fs::path& data) { return operation(enter_profile(data)); },
+                           .recovery = [&](const fs::path& data) -> Result<void> {
+                             TRY(recover_at_start_up());
+                             return next ? next(enter_profile(data)) : Result<void>();
+                           },
+                           .check =
+                               [&](const fs::path& data, Ending ending) {
+                                 const auto& other = next || ending == Ending::succeeded ? after : before;
+                                 EXPECT_THAT(state_of(data), testing::AnyOf(after, other));
+                               },
+                           .one_pair_in = one_pair_in,
+                           .uses_quarantine = std::ranges::find(after, "kept tuned") != after.end()};
     survive_every_interruption(scenario);
     scenario.recovery = [start = scenario.recovery](const fs::path& data) -> Result<void> {
       TRY(start_without_disk(data));
@@ -249,6 +248,26 @@ TEST_F(InterruptedEngine, BundleUninstall) {
       with_user_files(bundle_1, {"C"}),
       [](const fs::path& community) { return uninstall_bundle_package(community, "C", {}); },
       {"C/mine/notes.txt: mine"}, 23);
+}
+
+TEST_F(InterruptedEngine, AStartRebuildsADamagedRegistryBeforeItRemovesManuals) {
+  const TemporaryFolder data(memory_folder(install_room));
+  const auto community = enter_profile(data.path());
+  fs::create_directories(community);
+  ASSERT_TRUE(bundle_1(community));
+  ASSERT_TRUE(bundle_2(community));
+  const auto before = state_of(data.path());
+  const auto registry = resolve_registry_folder().value();
+  const auto older = read_file(registry / "installed.json.bak", 1 << 20).value();
+  for (const std::optional<std::string>& backup : {std::optional<std::string>(), {"{"}, {older}}) {
+    for (const auto* const name : {"installed.json", "installed.json.bak"}) fs::remove(registry / name);
+    if (backup) {
+      put_file(registry / "installed.json", "{");
+      put_file(registry / "installed.json.bak", *backup);
+    }
+    ASSERT_TRUE(recover_at_start_up());
+    EXPECT_EQ(state_of(data.path()), before) << backup.value_or("no file");
+  }
 }
 
 }  // namespace

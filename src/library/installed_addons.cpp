@@ -267,13 +267,14 @@ Result<std::vector<NativeRegistryEntry>> get_installed_addons() {
   TRY(const auto targets, detect_community_targets());
   TRY(const auto unfinished, recover_interrupted_bundle_operations(targets));
   std::optional<std::vector<NativeRegistryEntry>> entries;
-  auto saved = change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
+  const auto reconcile = [&](NativeRegistry& registry) -> Result<bool> {
     auto& stored = registry.document.entries;
     const bool changed = reconcile_installed_addons(stored, targets, unfinished) || registry.needs_rewrite;
     if (changed) entries = stored;
     else entries = std::move(stored);
     return changed;
-  });
+  };
+  auto saved = change_native_registry(reconcile, /*rebuilds=*/true);
   // Listed even when the registry is full or cannot be written, so that something can be uninstalled.
   if (!entries) return std::unexpected(std::move(saved).error());
   std::erase_if(*entries, [&](const NativeRegistryEntry& entry) {

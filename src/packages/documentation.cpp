@@ -79,7 +79,7 @@ struct DocumentationFolder {
 /// One read for all folders: the registry may be large, and the first command waits for this.
 Result<std::vector<DocumentationFolder>> without_referenced(std::vector<DocumentationFolder> folders) {
   if (folders.empty()) return folders;
-  TRY(const auto entries, list_registry_entries_without_files());
+  TRY(const auto entries, list_registry_entries_without_files(/*only_whole=*/true));
   std::erase_if(folders, [&](const DocumentationFolder& folder) {
     return std::ranges::any_of(
         entries, [&](const auto& entry) { return is_documentation_of(entry, folder.addon_id, folder.version); });

@@ -27,6 +27,7 @@ Result<void> open_addon_documentation(const InstallationReference& installation,
 Result<void> reveal_addon_documentation(const InstallationReference& installation);
 
 /// Removes what no installation refers to, and only folders that are complete and unchanged. Others stay for good.
+/// Fails while the registry waits to be rebuilt.
 Result<void> remove_unreferenced_documentation();
 
 }  // namespace hub

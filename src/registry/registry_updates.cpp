@@ -15,9 +15,10 @@ std::string target_key(const fs::path& community) { return to_lower(utf8_text(co
 
 bool is_on_target(const NativeRegistryEntry& entry, std::string_view key) { return to_lower(entry.target_path) == key; }
 
-Result<NativeRegistryDocument> current_registry(const EntryFilter& keep = {}) {
+Result<NativeRegistryDocument> current_registry(const EntryFilter& keep = {}, bool only_whole = false) {
   const std::lock_guard lock(registry_lock);
   TRY(auto registry, read_native_registry(keep));
+  if (only_whole && registry.needs_rewrite) return fail("The native install registry must be rebuilt first.");
   return std::move(registry.document);
 }
 
@@ -58,21 +59,23 @@ bool replace_records(std::vector<NativeRegistryEntry>& entries, std::vector<Nati
 
 }  // namespace
 
-Result<void> change_native_registry(const std::function<Result<bool>(NativeRegistry&)>& change) {
+Result<void> change_native_registry(const std::function<Result<bool>(NativeRegistry&)>& change, bool rebuilds) {
   const std::lock_guard lock(registry_lock);
-  TRY(auto registry, read_native_registry());
+  auto found = read_native_registry();
+  if (!found && rebuilds && !found.error().system_code) found = empty_native_registry();
+  TRY(auto registry, std::move(found));
   TRY(const bool changed, change(registry));
   if (!changed) return {};
   return write_native_registry(std::move(registry));
 }
 
-Result<std::vector<NativeRegistryEntry>> list_registry_entries_without_files() {
+Result<std::vector<NativeRegistryEntry>> list_registry_entries_without_files(bool only_whole) {
   const auto drop_files = [](NativeRegistryEntry& entry) {
     std::exchange(entry.managed_files, {});  // unlike clear(), frees the capacity
     std::exchange(entry.managed_file_inventory, {});
     return true;
   };
-  TRY(auto document, current_registry(drop_files));
+  TRY(auto document, current_registry(drop_files, only_whole));
   return std::move(document.entries);
 }
 

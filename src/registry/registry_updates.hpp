@@ -10,11 +10,13 @@
 
 namespace hub {
 
-/// Reads the registry, applies `change`, and writes it when that returns true.
-Result<void> change_native_registry(const std::function<Result<bool>(NativeRegistry&)>& change);
+/// Reads the registry, applies `change`, and writes it when that returns true. `rebuilds`: begins with an empty
+/// registry when neither copy is usable, instead of failing.
+Result<void> change_native_registry(const std::function<Result<bool>(NativeRegistry&)>& change, bool rebuilds = false);
 
-/// Every record, with `managed_files` and `managed_file_inventory` left empty.
-Result<std::vector<NativeRegistryEntry>> list_registry_entries_without_files();
+/// Every record, with `managed_files` and `managed_file_inventory` left empty. `only_whole`: fails when the registry
+/// was lost or damaged and a listing must first complete it from the folders.
+Result<std::vector<NativeRegistryEntry>> list_registry_entries_without_files(bool only_whole = false);
 
 /// Puts these records in place of what they supersede in this folder: the same installations, their packages and
 /// `also_removed`. Writes only a change.

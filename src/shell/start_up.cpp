@@ -3,6 +3,7 @@
 #include "bundles/bundle_recovery.hpp"
 #include "candidates/candidate_guard.hpp"
 #include "downloads/maintenance.hpp"
+#include "library/installed_addons.hpp"
 #include "operations/package_recovery.hpp"
 #include "packages/documentation.hpp"
 #include "packages/documentation_install.hpp"
@@ -35,7 +36,10 @@ Result<void> recover_at_start_up() {
   ignore(remove_abandoned_registry_updates(), "the next start tries again");
   ignore(remove_abandoned_documentation_transactions(), "the next start tries again");
   // While a rollback is pending, the registry may not name the manuals of the version that returns.
-  if (recovered) ignore(remove_unreferenced_documentation(), "what stays is removed another time");
+  if (recovered && !remove_unreferenced_documentation()) {
+    ignore(get_installed_addons(), "it rebuilds a registry that was lost or damaged, if it can");
+    ignore(remove_unreferenced_documentation(), "what stays is removed another time");
+  }
   return {};
 }
 
