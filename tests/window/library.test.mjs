@@ -76,4 +76,8 @@ test('a folder copied in by hand, even an older version, is adopted, and a confl
   await hub.see('MSFS 2024 · Community2024', '.scan')
   await hub.choose('Analyser aussi MSFS 2020 · Community')
   await hub.see('Dossier analysé : MSFS 2020', '.scan')
+
+  await hub.choose('Mettre à jour')
+  await hub.see('_talvena-quarantine/aeroport-de-port-ambre', '.operation.done')
+  assert.match(readFileSync(profile.findFile(/quarantine.*aeroport.*manifest\.json$/), 'utf8'), /0\.9\.0/)
 })

@@ -691,8 +691,8 @@ export default {
   'Le dossier a bien été mis de côté, mais la liste n’a pas pu être actualisée. Relancez « Détecter les add-ons ».':
     'The folder was set aside, but the list could not be refreshed. Run “Detect add-ons” again.',
   'Conflit resolu': 'Conflict resolved',
-  'Fichiers mis de côté : {0}. Ils occupent de l’espace disque jusqu’à ce que vous les supprimiez.':
-    'Files set aside: {0}. They take up disk space until you delete them.',
+  'Fichiers mis de côté, qui occupent de l’espace disque jusqu’à ce que vous les supprimiez : {0}':
+    'Files set aside, which take up disk space until you delete them: {0}',
   'Resolution interrompue': 'Resolution interrupted',
   "Le dossier conflictuel n'a pas pu etre mis en quarantaine.": 'The conflicting folder could not be set aside.',
   installation: 'installation',

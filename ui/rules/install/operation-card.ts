@@ -9,7 +9,7 @@ import { failureLabel, isCount, operationMessage, stageLabel } from './progress'
 const setAsideText = ({ quarantinePaths = [] }: OperationRecord): string =>
   quarantinePaths.length > 0
     ? translate(
-        'Fichiers mis de côté : {0}. Ils occupent de l’espace disque jusqu’à ce que vous les supprimiez.',
+        'Fichiers mis de côté, qui occupent de l’espace disque jusqu’à ce que vous les supprimiez : {0}',
         quarantinePaths.join(', '),
       )
     : ''
