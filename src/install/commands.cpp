@@ -9,6 +9,7 @@
 #include "install/package_install.hpp"
 #include "install/package_uninstall.hpp"
 #include "install/prerequisites.hpp"
+#include "install/superseded_packages.hpp"
 #include "operations/download_controls.hpp"
 #include "simulators/target_selection.hpp"
 
@@ -45,9 +46,11 @@ Result<AnsweredRegistryEntry> install_addon_package(InstallAddonRequest request,
 Result<std::vector<AnsweredRegistryEntry>> install_addon_bundle(InstallAddonRequest request,
                                                                 const Application& application) {
   TRY(const auto selected, resolve_install_target(request));
-  return run_with_reporter(request, "install-bundle", application, [&](auto& reporter) {
-    return install_bundle_packages(request, selected.logical_target, reporter);
-  });
+  TRY(auto answer, run_with_reporter(request, "install-bundle", application, [&](auto& reporter) {
+        return install_bundle_packages(request, selected.logical_target, reporter);
+      }));
+  for (auto& installed : answer) installed.remaining_folders = find_copies_beside(installed.entry);
+  return answer;
 }
 
 template <auto uninstall>

@@ -595,6 +595,19 @@ TEST_F(Engine, AnUpdateReplacesWhatTheAddonHadElsewhere) {
   }
 }
 
+TEST_F(Engine, AnInstallNamesTheUsersCopyInTheOtherCommunityFolder) {
+  const auto copy = community.parent_path() / "Community2024/Example-Scenery";
+  put_file(copy / "manifest.json", "{}");
+  const auto install_beside = [&] {
+    std::vector<std::string> remaining;
+    EXPECT_EQ(outcome(CachedExample(single_1).install(community, nullptr, &remaining)), "");
+    return remaining;
+  };
+  EXPECT_THAT(install_beside(), ElementsAre("Community2024/Example-Scenery"));
+  put_file(copy / install_manifest_name, R"({"id":"another add-on"})");
+  EXPECT_THAT(install_beside(), IsEmpty());
+}
+
 TEST_F(Engine, AnUpdateStaysWhereOneFolderHasTwoPaths) {
   as_ordinary_user([&] {
     const Mount second_path(community, community.parent_path() / "Community2024");

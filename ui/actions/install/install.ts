@@ -1,5 +1,5 @@
 /** One install, update or repair on one target, alone or as part of a run. */
-import { detectCommunityTargets, installAddon } from '../../bridge/commands'
+import { detectCommunityTargets, installAddon, isProfileV2 } from '../../bridge/commands'
 import { isCancellation } from '../../bridge/errors'
 import { isNativeRuntime } from '../../bridge/host'
 import type { CommunityTarget, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
@@ -9,6 +9,7 @@ import type { CatalogAddon } from '../../rules/catalog/addon'
 import type { InstallAction } from '../../rules/install/destination-item'
 import { buildDestinationOptions, mergeSimulatorDestinations, offersTarget } from '../../rules/install/destinations'
 import type { InstallPlan } from '../../rules/install/install-plan'
+import { isAdoptedOnly } from '../../rules/install/install-state'
 import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/installations'
 import { pendingTransferFor } from '../../rules/install/pending-transfers'
 import { matchesTarget, simulatorLabel, targetOfFolder, targetOfInstallation } from '../../rules/install/targets'
@@ -104,11 +105,17 @@ const followReplacement = ({ addon, target }: Checked, installed: readonly Nativ
     addonId === addon.id &&
     simulatorId === target.simulatorId &&
     installed.every((entry) => entry.installationId !== installationId)
-  if ([...installedRegistry.values()].some(isOther)) reloadRegistry().catch(() => undefined)
+  const others = [...installedRegistry.values()].filter(isOther)
+  if (others.length > 0) reloadRegistry().catch(() => undefined)
   const remaining = installed.flatMap(({ remainingFolders = [] }) => remainingFolders)
   if (remaining.length === 0) return
+  const folders = remaining.join(', ')
+  // An update removes neither the user's own copies nor a bundle.
+  const isRemovable = !isProfileV2(installed[0], '') && others.some((entry) => !isAdoptedOnly(entry))
   showNotice(
-    translate`La nouvelle version est installée, mais l’ancienne reste dans ${remaining.join(', ')}. Relancez la mise à jour pour la retirer, ou supprimez ce dossier vous-même.`,
+    isRemovable
+      ? translate`La nouvelle version est installée, mais l’ancienne reste dans ${folders}. Relancez la mise à jour pour la retirer, ou supprimez ce dossier vous-même.`
+      : translate`L’add-on est installé, mais une autre copie se trouve dans ${folders}. Le simulateur charge les deux : déplacez cette copie hors de Community, ou supprimez-la.`,
   )
 }
 

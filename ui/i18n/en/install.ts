@@ -119,6 +119,8 @@ export default {
   'Désinstallation interrompue': 'Uninstall interrupted',
   'La nouvelle version est installée, mais l’ancienne reste dans {0}. Relancez la mise à jour pour la retirer, ou supprimez ce dossier vous-même.':
     'The new version is installed, but the old one is still in {0}. Start the update again to remove it, or delete that folder yourself.',
+  'L’add-on est installé, mais une autre copie se trouve dans {0}. Le simulateur charge les deux : déplacez cette copie hors de Community, ou supprimez-la.':
+    'The add-on is installed, but another copy is in {0}. The simulator loads both: move that copy out of Community, or delete it.',
   "La désinstallation n'a pas pu être terminée.": 'The uninstall could not be completed.',
   'Simulateur de cette installation': 'This installation’s simulator',
   'Dossier de cette installation': 'This installation’s folder',
