@@ -4,6 +4,7 @@
 #include "library/community_scan.hpp"
 #include "library/installed_addons.hpp"
 #include "library/quarantine.hpp"
+#include "operations/progress.hpp"
 #include "simulators/target_selection.hpp"
 
 namespace hub {
@@ -24,6 +25,16 @@ struct record::Type<InstalledAddons> {
 namespace {
 
 Result<std::vector<CommunityTarget>> detect_folders() { return detect_community_targets(true); }
+
+/// A scan with an operation id reports its progress, and can be cancelled.
+Result<CommunityScanReport> scan_folder(const ScanCommunityRequest& request,
+                                        const std::optional<std::string>& operation_id,
+                                        const Application& application) {
+  const auto id = operation_id.value_or("");
+  auto report = scan_community_folder(request, id, id.empty() ? nullptr : &application);
+  forget_cancelled_operation(id);
+  return report;
+}
 
 Result<void> reveal_folder(const CommunityFolderRequest& request) {
   return reveal_community_folder(request.package_name, request.target_token);
@@ -67,7 +78,8 @@ std::vector<Command> library_commands() {
       {.name = "detect_msfs_community_folders", .in_order = true, .read = reads(detect_folders)},
       {.name = "scan_community_folder",
        .holds_off_update = true,
-       .read = reads(scan_community_folder, request_as<ScanCommunityRequest>)},
+       .read =
+           reads(scan_folder, request_as<ScanCommunityRequest>, Argument<std::optional<std::string>>{"operationId"})},
       {.name = "reveal_community_folder", .read = reads(reveal_folder, request_as<CommunityFolderRequest>)},
       {.name = "get_installed_addons",
        .holds_off_update = true,

@@ -1,11 +1,15 @@
 #include "library/community_scan.hpp"
 
 #include <algorithm>
+#include <atomic>
+#include <mutex>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "base/digest.hpp"
+#include "base/limits.hpp"
 #include "base/path_rules.hpp"
+#include "operations/progress.hpp"
 #include "platform/jobs.hpp"
 #include "platform/letter_case.hpp"
 #include "platform/state_file.hpp"
@@ -108,9 +112,19 @@ void find_other_spellings(std::vector<ManagedFile>& files, const fs::path& folde
     if (const auto other = by_path.find(file.path); other != by_path.end()) file.file = folder / other->second->on_disk;
 }
 
+/// The simulator's manifest of a package. Tools for Windows begin it with a byte order mark.
+std::optional<Json> read_package_manifest(const fs::path& folder) {
+  const auto bytes = read_file(child_in_any_case(folder, "manifest.json"), limits::install_manifest);
+  if (!bytes) return {};
+  constexpr std::string_view mark = "\xEF\xBB\xBF";
+  auto manifest = parse_json(std::string_view(*bytes).substr(bytes->starts_with(mark) ? mark.size() : 0));
+  if (!manifest) return {};
+  return *std::move(manifest);
+}
+
 ScannedFolder read_folder(const fs::path& community, const std::string& name, const RequestedPackages& packages) {
   const auto folder = community / name;
-  const auto manifest = read_optional_json_document(folder / "manifest.json");
+  const auto manifest = read_package_manifest(folder);
   const auto installed = read_optional_json_document(folder / install_manifest_name);
   const auto text_in = [](const std::optional<Json>& document, std::string_view key) {
     return document ? document->text(key) : std::nullopt;
@@ -134,27 +148,49 @@ ScannedFolder read_folder(const fs::path& community, const std::string& name, co
   return scanned;
 }
 
-void check(ManagedFile& file) {
+void check(ManagedFile& file, const std::stop_token& cancelled) {
   if (file.state == ManagedFile::repeated) return;
   if (!is_file(file.file)) {
     file.state = ManagedFile::missing;
     return;
   }
-  const auto found = file.expected ? hash_file_with_size(file.file) : fail("nothing to compare with");
+  const auto found = file.expected ? hash_file_with_size(file.file, cancelled) : fail("nothing to compare with");
   if (!found || found->sha256 != file.expected->sha256 || found->size != file.expected->size)
     file.state = ManagedFile::corrupt;
 }
 
-/// The files of all folders form one work list, so that no core waits for a large folder.
-void check_all(std::vector<ScannedFolder>& folders) {
-  std::vector<ManagedFile*> files;
-  for (auto& folder : folders)
-    if (folder.files)
-      for (auto& file : *folder.files) files.push_back(&file);
+/// The files of all folders form one work list, so that no core waits for a large folder. Reports how many folders have
+/// been read.
+void check_all(std::vector<ScannedFolder>& folders, InstallProgressReporter& reporter) {
+  std::vector<std::pair<ManagedFile*, std::size_t>> files;  // each with the place of its folder
+  std::vector<std::atomic<std::size_t>> unread(folders.size());
+  std::size_t read = 0;
+  for (std::size_t i = 0; i < folders.size(); ++i) {
+    if (folders[i].files)
+      for (auto& file : *folders[i].files) files.emplace_back(&file, i);
+    unread[i] = folders[i].files ? folders[i].files->size() : 0;
+    if (unread[i] == 0) ++read;
+  }
+  const auto report = [&] {
+    emit_install_progress(reporter, {.stage = "verify",
+                                     .progress = folders.empty() ? 100 : read * 100 / folders.size(),
+                                     .message = "Scan en cours",
+                                     .files_processed = read,
+                                     .total_files = folders.size()});
+  };
+  report();
+  std::mutex guard;
+  const auto cancelled = reporter.stop_token();
   ignore(on_all_cores(files.size(),
-                      [&](std::size_t i) {
-                        check(*files[i]);
-                        return Result<void>();
+                      [&](std::size_t i) -> Result<void> {
+                        if (cancelled.stop_requested()) return fail("cancelled");
+                        const auto& [file, folder] = files[i];
+                        check(*file, cancelled);
+                        if (--unread[folder] > 0) return {};
+                        const std::lock_guard hold(guard);
+                        ++read;
+                        report();
+                        return {};
                       }),
          "each file keeps what was found");
 }
@@ -178,23 +214,29 @@ CommunityScanEntry result_of(ScannedFolder folder) {
   return entry;
 }
 
-std::string_view integrity_state(const CommunityScanEntry* entry) {
+/// Keeps the known state where there was nothing to compare.
+std::string integrity_state(const CommunityScanEntry* entry, const std::string& known) {
   if (!entry) return "unavailable";
   if (!entry->corrupt_managed_files.empty()) return "repair";
   if (!entry->missing_required_files.empty()) return "incomplete";
-  return entry->checked_managed_files.empty() ? "unknown" : "current";
+  if (!entry->checked_managed_files.empty()) return "current";
+  const bool was_compared = entry->has_talvena_install && !entry->required_files.empty();
+  return was_compared || known == "unavailable" ? "unknown" : known;
 }
 
 Result<void> record_integrity(const fs::path& community, const CommunityScanReport& report) {
+  // Foo may stand beside foo: the exact name comes first.
   std::unordered_map<std::string, const CommunityScanEntry*> by_name;
-  for (const auto& entry : report.folders) by_name.insert_or_assign(to_lower(entry.name), &entry);
+  for (const auto& entry : report.folders) by_name.emplace(entry.name, &entry);
+  for (const auto& entry : report.folders) by_name.emplace(to_lower(entry.name), &entry);
   return change_native_registry([&](NativeRegistry& registry) -> Result<bool> {
     bool changed = false;
     const auto target = to_lower(utf8_text(community));
     for (auto& entry : registry.document.entries) {
       if (to_lower(entry.target_path) != target) continue;
-      const auto found = by_name.find(to_lower(entry.package_name));
-      entry.integrity_state = integrity_state(found == by_name.end() ? nullptr : found->second);
+      auto found = by_name.find(entry.package_name);
+      if (found == by_name.end()) found = by_name.find(to_lower(entry.package_name));
+      entry.integrity_state = integrity_state(found == by_name.end() ? nullptr : found->second, entry.integrity_state);
       entry.checked_at = report.scanned_at;
       changed = true;
     }
@@ -204,7 +246,9 @@ Result<void> record_integrity(const fs::path& community, const CommunityScanRepo
 
 }  // namespace
 
-Result<CommunityScanReport> scan_community_folder(const ScanCommunityRequest& request) {
+Result<CommunityScanReport> scan_community_folder(const ScanCommunityRequest& request, std::string operation_id,
+                                                  const Application* application) {
+  InstallProgressReporter reporter(application, std::move(operation_id), "community", "");
   TRY(const auto selected, resolve_selected_community_folder(request.target_token));
   const auto& community = selected.folder;
   TRY(auto items, list_folder(community).or_say("Unable to read Community folder: "));
@@ -220,7 +264,8 @@ Result<CommunityScanReport> scan_community_folder(const ScanCommunityRequest& re
                         return Result<void>();
                       }),
          "what can't be read counts as absent");
-  check_all(folders);
+  check_all(folders, reporter);
+  TRY(stop_if_operation_cancelled(reporter));
   CommunityScanReport report{.scanned_at = now_rfc3339(),
                              .target_name = community_folder_name(community),
                              .message = fmt::format("{} folder(s) detected.", folders.size())};

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "operations/progress.hpp"
 #include "registry/registry_updates.hpp"
 #include "support/installed_examples.hpp"
 
@@ -31,7 +32,9 @@ TEST_F(CommunityScan, PairsAFolderWithTheFirstAddOnThatFits) {
   EXPECT_EQ(entry.talvena_version, "1.0");
   EXPECT_TRUE(entry.required_files.empty());
 
-  simulator_.write("folder/manifest.json", R"({"version":"1","package_name":"named"})");
+  simulator_.write("folder/manifest.json",
+                   "\xEF\xBB\xBF"
+                   R"({"version":"1","package_name":"named"})");
   EXPECT_EQ(scan().manifest_version, "1");
   simulator_.write("folder/manifest.json", R"({"version":"1","package_version":"2","package_name":"named"})");
   EXPECT_EQ(scan().manifest_version, "2");
@@ -89,16 +92,39 @@ TEST_F(CommunityScan, TellsTheRegistryWhatItFound) {
   fs::remove(simulator_.community / "repair/b");
   fs::remove(simulator_.community / "incomplete/b");
   fs::remove_all(simulator_.community / "unavailable");
+  simulator_.write("Repair/manifest.json", "{}");  // another folder to the system, and nobody's record
+  // Nothing tells what a copy that was taken over should hold.
+  simulator_.install("adopted", {});
+  records.push_back({.installation_id = "adopted", .package_name = "adopted", .integrity_state = "incomplete"});
   ASSERT_TRUE(replace_registry_records(simulator_.community, records));
   ASSERT_TRUE(replace_registry_records(
       simulator_.home.path(), {{.installation_id = derive_installation_id("x", "", ""), .package_name = "x"}}));
   const auto report = scan_community_folder({simulator_.token, {}});
   ASSERT_TRUE(report) << report.error().message;
-  EXPECT_EQ(report->message, "4 folder(s) detected.");
+  EXPECT_EQ(report->message, "6 folder(s) detected.");
   const auto registry = read_native_registry();
   for (const auto& entry : registry->document.entries) {
-    EXPECT_EQ(entry.integrity_state, entry.package_name == "x" ? "unknown" : entry.package_name);
+    const auto& name = entry.package_name;
+    EXPECT_EQ(entry.integrity_state, name == "x" ? "unknown" : name == "adopted" ? "incomplete" : name);
     EXPECT_EQ(entry.checked_at, entry.package_name == "x" ? "" : report->scanned_at);
+  }
+}
+
+TEST_F(CommunityScan, CountsWhatItHasReadAndChangesNothingOnceCancelled) {
+  simulator_.install("a", {"1", "2"});
+  simulator_.write("mine/notes.txt", "");
+  ASSERT_TRUE(replace_registry_records(simulator_.community, {{.installation_id = "a", .package_name = "a"}}));
+  for (const bool cancelled : {true, false}) {
+    InstallProgressEvent last;
+    const Application application{.emit = [&](std::string_view, const std::string& payload) {
+      last = parse_record<InstallProgressEvent>(payload).value();
+      if (cancelled) ignore(cancel_install_operation("scan"), "its id is not empty");
+    }};
+    const auto report = scan_community_folder({simulator_.token, {}}, "scan", &application);
+    forget_cancelled_operation("scan");
+    EXPECT_EQ(report ? "" : report.error().message, cancelled ? "Operation cancelled by user." : "");
+    EXPECT_EQ(last.files_processed, cancelled ? std::nullopt : std::optional<std::uint64_t>(2));
+    EXPECT_EQ(read_native_registry()->document.entries.front().integrity_state, cancelled ? "unknown" : "current");
   }
 }
 

@@ -257,12 +257,13 @@ Result<std::uint64_t> free_space(const fs::path& folder) {
   return std::uint64_t{disk.f_bavail} * disk.f_frsize;
 }
 
-Result<HashedFile> hash_file_with_size(const fs::path& file) {
+Result<HashedFile> hash_file_with_size(const fs::path& file, std::stop_token cancelled) {
   TRY(auto reader, FileReader::open(file).or_say("Unable to read file: "));
   TRY(const auto status, reader.status().or_say("Unable to inspect file: "));
   Sha256 sum;
   std::array<char, 64 * 1024> block;
   for (;;) {
+    if (cancelled.stop_requested()) return fail("Unable to hash file: cancelled");
     TRY(const auto size, reader.read(block.data(), block.size()).or_say("Unable to hash file: "));
     if (size == 0) return HashedFile{lower_hex(sum.finish()), status.size};
     sum.add({block.data(), size});

@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -109,8 +110,8 @@ struct HashedFile {
   std::uint64_t size = 0;
   bool operator==(const HashedFile&) const = default;
 };
-/// Reads in small blocks: memory does not grow with the file.
-Result<HashedFile> hash_file_with_size(const fs::path& file);
+/// Reads in small blocks: memory does not grow with the file. Fails once `cancelled` is stopped.
+Result<HashedFile> hash_file_with_size(const fs::path& file, std::stop_token cancelled = {});
 
 // ---- changing ------------------------------------------------------------------------------------------------------
 

@@ -117,7 +117,7 @@ describe('commands', () => {
 
   test('a scan without a target answers by itself', async () => {
     const calls = nativeSide(() => ({ ok: null }))
-    expect(await scanCommunityFolder(null, [addon])).toMatchObject({ canScan: false, folders: [] })
+    expect(await scanCommunityFolder(null, [addon], 'scan-1')).toMatchObject({ canScan: false, folders: [] })
     expect(calls).toEqual([])
   })
 

@@ -39,7 +39,7 @@ const calls: { [Name in Exclude<keyof typeof functions, Helper>]: Parameters<(ty
   openDescriptionLink: [['not a link']],
   detectCommunityTargets: [[]],
   getInstalledAddons: [['']],
-  scanCommunityFolder: [[target, [addon()]]],
+  scanCommunityFolder: [[target, [addon()], 'scan-1']],
   revealCommunityFolder: [[target, 'folder']],
   quarantineCommunityFolder: [[target, 'folder']],
   fetchCatalogIndex: [[`${webOrigin}/index.json`]],

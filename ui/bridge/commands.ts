@@ -120,6 +120,7 @@ const noScan = (message: string): CommunityScanReport => ({
 export const scanCommunityFolder = async (
   target: SelectedTarget | null | undefined,
   addons: readonly BridgeAddon[],
+  operationId: string,
 ): Promise<CommunityScanReport> => {
   if (!target) return noScan(translate("Aucune cible Community n'est configurée."))
   if (!isUsable(target)) {
@@ -134,7 +135,10 @@ export const scanCommunityFolder = async (
       packageName: addon.package.rootFolder ?? '',
       requiredFiles: [...new Set(['talvena-install.json', ...(addon.package.requiredFiles ?? [])])],
     }))
-  return request('scan_community_folder', { packages, targetToken: target.targetToken })
+  return invokeNativeCommand('scan_community_folder', {
+    request: { packages, targetToken: target.targetToken },
+    operationId,
+  })
 }
 
 export const revealCommunityFolder = async (target: SelectedTarget, folderName: string): Promise<void> => {

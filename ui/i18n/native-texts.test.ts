@@ -70,7 +70,7 @@ const composed: Record<string, string[]> = {
 const notNative = [
   // the operating system and network libraries
   ...['no space', 'no space left', 'not enough', 'not enough space', 'not enough disk space', 'insufficient space'],
-  ...['disk full', 'quota exceeded', 'read-only file system', 'espace disque insuffisant'],
+  ...['disk full', 'quota exceeded', 'read-only file system', 'operation not permitted', 'espace disque insuffisant'],
   ...['access is denied', 'permission denied', 'accès refusé', 'time out', 'timed out', 'connexion internet'],
   ...['connection reset', 'error sending request', 'failed to fetch', 'network error', 'network unreachable'],
   // the service

@@ -48,11 +48,14 @@ export const addOperation = (operation: NewOperation, opensDrawer = true): void 
 export const startOperation = (operation: Omit<NewOperation, 'status'>, opensDrawer = true) => {
   addOperation({ ...operation, status: 'running' }, opensDrawer)
   return {
+    id: operation.id,
     update: (changes: Partial<NewOperation>) => updateOperation(operation.id, changes),
     finish: (status: Exclude<OperationRecord['status'], 'running'>, message: string, detail?: string) =>
       updateOperation(operation.id, { status, message, detail }),
   }
 }
+
+export type StartedOperation = ReturnType<typeof startOperation>
 
 const runningOperation = (id: string) =>
   hub.getState().operations.find((record) => record.id === id && isRunning(record))
@@ -79,7 +82,7 @@ const applyProgressEvent = (record: OperationRecord, event: InstallProgressEvent
   return {
     transfer: event,
     message: record.cancelRequested ? translate('Annulation en cours…') : event.message,
-    detail: progressSummary(event),
+    detail: isInstallKind(record) ? progressSummary(event) : record.detail,
     paused: mayPause && record.paused,
     pausePending: mayPause && record.pausePending,
   }

@@ -6,10 +6,12 @@ import {
   revealCommunityFolder,
   scanCommunityFolder,
 } from '../../bridge/commands'
+import { isCancellation } from '../../bridge/errors'
 import type { SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { errorText } from '../../lib/text-rules'
 import { friendlyOperationError } from '../../rules/install/friendly-errors'
+import { installRefusal } from '../../rules/install/install-plan'
 import { isPrivateCandidateRecord } from '../../rules/install/installations'
 import { type ScanRow, scannedTargets } from '../../rules/library/scan-report'
 import { during, mayStart } from '../../state/busy'
@@ -19,7 +21,7 @@ import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
 import { askUser } from '../../state/question'
 import { syncInstallations } from '../account/account-state'
 import { loadPublication } from '../catalog/publications'
-import { startOperation } from '../install/operations'
+import { type StartedOperation, startOperation } from '../install/operations'
 import { addInstallations, reloadRegistry } from '../install/registry'
 import { managePrivateInstallation } from '../review/private-installation'
 import { openDetails } from './browsing'
@@ -29,7 +31,11 @@ const currentScan = (): CommunityScan | null => {
   return shownScan(state) ? state.communityScan : null
 }
 
-const scanFolder = (target: SelectedTarget) => scanCommunityFolder(target, hub.getState().catalogItems)
+/** The record says how many add-ons have been read, and can cancel the scan. */
+const scanFolder = (target: SelectedTarget, operation: StartedOperation) => {
+  operation.update({ canCancel: true })
+  return scanCommunityFolder(target, hub.getState().catalogItems, operation.id)
+}
 
 /** By default it scans the folder of the last scan again, else the selected one. */
 export const scanCommunity = async (target = currentScan()?.target ?? hub.getState().selectedTarget): Promise<void> => {
@@ -49,7 +55,7 @@ export const scanCommunity = async (target = currentScan()?.target ?? hub.getSta
   })
   await during(['files', 'scan'], async () => {
     try {
-      const result = await scanFolder(target)
+      const result = await scanFolder(target, operation)
       const detected = await detectCommunityTargets().catch(() => [])
       hub.setState({
         communityScan: { result, ownerTargetToken: owner.targetToken, ...scannedTargets(target, detected) },
@@ -64,6 +70,7 @@ export const scanCommunity = async (target = currentScan()?.target ?? hub.getSta
       else operation.finish('error', result.message)
       navigateTo('library')
     } catch (failure) {
+      if (isCancellation(errorText(failure))) return operation.finish('cancelled', 'Annule')
       operation.finish('error', 'Scan interrompu', errorText(failure))
       showNotice(translate("Le scan Community n'a pas pu être terminé."))
     }
@@ -71,9 +78,9 @@ export const scanCommunity = async (target = currentScan()?.target ?? hub.getSta
 }
 
 /** After a change to the folder. A list that cannot be renewed is dropped: it would offer what was just done. */
-const rescan = async (scan: CommunityScan, failureNotice: string): Promise<void> => {
+const rescan = async (scan: CommunityScan, operation: StartedOperation, failureNotice: string): Promise<void> => {
   try {
-    hub.setState({ communityScan: { ...scan, result: await scanFolder(scan.target) } })
+    hub.setState({ communityScan: { ...scan, result: await scanFolder(scan.target, operation) } })
     syncInstallations('scan')
   } catch {
     hub.setState({ communityScan: null })
@@ -112,6 +119,8 @@ export const adoptExistingFolder = async ({ addonId, folderName, version }: Scan
   }
   const addon = hub.getState().catalogItems.find(({ id }) => id === addonId)
   if (!addon) return showNotice(translate('Cet add-on ne figure plus dans le catalogue actuellement chargé.'))
+  const refusal = installRefusal(addon)
+  if (refusal) return showNotice(refusal)
   if (!mayStart('folderChange')) return
   clearNotice()
   const operation = startOperation({
@@ -128,6 +137,7 @@ export const adoptExistingFolder = async ({ addonId, folderName, version }: Scan
       operation.update({ message: translate('Actualisation de vos installations') })
       await rescan(
         scan,
+        operation,
         translate(
           'L’add-on est bien pris en charge par le Hub, mais la liste n’a pas pu être actualisée. Relancez « Détecter les add-ons ».',
         ),
@@ -162,6 +172,7 @@ const quarantine = async (row: ScanRow, scan: CommunityScan): Promise<void> => {
     operation.update({ message: translate('Conflit deplace'), quarantinePaths: [quarantinePath] })
     await rescan(
       scan,
+      operation,
       translate(
         'Le dossier a bien été mis de côté, mais la liste n’a pas pu être actualisée. Relancez « Détecter les add-ons ».',
       ),

@@ -518,6 +518,7 @@ export default {
   'Une vérification est nécessaire avant l’installation. Consultez la fiche de l’add-on dans le Catalogue.':
     'A check is needed before installing. See the add-on’s details in the Catalogue.',
   'Recherche des add-ons installés…': 'Looking for installed add-ons…',
+  '{0} add-on(s) lus sur {1}': '{0} of {1} add-on(s) read',
   'La recherche des add-ons n’a pas pu être terminée. Réessayez depuis Add-ons installés.':
     'The search for add-ons could not be completed. Try again from Installed add-ons.',
   'Ajout de l’installation à la bibliothèque…': 'Adding the installation to the library…',
@@ -548,6 +549,8 @@ export default {
     'This add-on was copied into Community without the Hub. In Installed add-ons, choose “Detect add-ons”, then “Add to the Hub”.',
   'Cette version contient un fichier qui porte le même nom que le vôtre : {0}. Déplacez le vôtre hors du dossier de l’add-on, puis réessayez.':
     'This version contains a file with the same name as yours: {0}. Move yours out of the add-on’s folder, then try again.',
+  'Le dossier de cet add-on est en lecture seule ou appartient à un autre utilisateur. Modifiez ses autorisations, puis réessayez.':
+    'This add-on’s folder is read-only or belongs to another user. Change its permissions, then try again.',
   'Le dossier de cet add-on dans Community est un lien vers un autre emplacement. Remplacez le lien par le dossier lui-même, puis réessayez.':
     'This add-on’s folder in Community is a link to another place. Replace the link with the folder itself, then try again.',
   'Fermez Microsoft Flight Simulator, puis réessayez.': 'Close Microsoft Flight Simulator, then try again.',

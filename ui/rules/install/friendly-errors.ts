@@ -51,6 +51,10 @@ const operationRules: ErrorRules = [
     'Cette version contient un fichier qui porte le même nom que le vôtre : {0}. Déplacez le vôtre hors du dossier de l’add-on, puis réessayez.',
   ],
   [
+    /Unable to write adoption manifest: .*(?:Permission denied|Operation not permitted)/,
+    'Le dossier de cet add-on est en lecture seule ou appartient à un autre utilisateur. Modifiez ses autorisations, puis réessayez.',
+  ],
+  [
     /Community subdirectory must be a real directory/,
     'Le dossier de cet add-on dans Community est un lien vers un autre emplacement. Remplacez le lien par le dossier lui-même, puis réessayez.',
   ],

@@ -49,6 +49,13 @@ test('a folder that was set aside can be found again', () => {
   )
 })
 
+test('a scan says how many add-ons it has read', () => {
+  const transfer = event({ filesProcessed: 12, totalFiles: 64 })
+  expect(cardMessage(record({ action: 'scan', message: 'Scan en cours', transfer }))).toBe(
+    'Recherche des add-ons installés… · 12 add-on(s) lus sur 64',
+  )
+})
+
 test('the summary names only the states that occur', () => {
   const records = (['done', 'error', 'done'] as const).map((status) => record({ status }))
   expect(operationsSummary(records)).toBe('2 terminés · 1 erreur')

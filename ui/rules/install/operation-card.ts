@@ -14,9 +14,20 @@ const setAsideText = ({ quarantinePaths = [] }: OperationRecord): string =>
       )
     : ''
 
+/** A scan of a Community folder counts add-ons. */
+const scanProgress = (record: OperationRecord): string | undefined => {
+  const { filesProcessed, totalFiles } = record.transfer ?? {}
+  const isScan = isRunning(record) && !isInstallKind(record) && !record.cancelRequested
+  return isScan && isCount(filesProcessed) && isCount(totalFiles)
+    ? translate('{0} add-on(s) lus sur {1}', formatCount(filesProcessed), formatCount(totalFiles))
+    : undefined
+}
+
 /** Native messages may quote secrets and control characters. For files that were set aside, it also says where to. */
 export const cardMessage = (record: OperationRecord): string =>
-  redactDiagnosticText([operationMessage(record), setAsideText(record)].filter(Boolean).join(' · '))
+  redactDiagnosticText(
+    [operationMessage(record), setAsideText(record), scanProgress(record)].filter(Boolean).join(' · '),
+  )
 
 const actionWords: Partial<Record<OperationAction, string>> = {
   repair: 'Réparation',

@@ -107,11 +107,15 @@ test('a file missing on disk makes the installation one to repair, only while it
   screen.getByText(/Certains fichiers nécessitent une vérification/)
 })
 
-test('a scan that fails keeps the library and says so', async () => {
+test.each([
+  ['Unable to read Community folder', 'error', 'Le scan Community n'],
+  ['Operation cancelled by user.', 'cancelled', undefined],
+])('a scan that ends with "%s" keeps the library, and its record ends as %s', async (failure, status, notice) => {
   show({ installedRegistry: indexRegistryEntries([makeEntry(addon)]) })
-  native.answers.scan_community_folder = refuse('Unable to read Community folder')
+  native.answers.scan_community_folder = refuse(failure)
   await press('Détecter les add-ons')
-  await waitFor(() => expect(hub.getState().notice?.message).toContain('Le scan Community'))
+  await waitFor(() => expect(hub.getState().operations[0]?.status).toBe(status))
+  expect(hub.getState().notice?.message.slice(0, notice?.length)).toBe(notice)
   expect(rows()).toHaveLength(1)
   expect(hub.getState().work.size).toBe(0)
 })
