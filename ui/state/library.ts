@@ -54,7 +54,7 @@ export const updateCount = (state: HubState): number => (isCatalogTrusted(state)
 const judgeScan = memoizeLast(
   (scan: CommunityScan, catalog: readonly CatalogAddon[], registry: InstalledRegistry, _language: string) => {
     const entries = [...registry.values()].filter(({ targetToken }) => targetToken === scan.target.targetToken)
-    const report = buildScanReport(catalog, entries, scan.result)
+    const report = buildScanReport(catalog, entries, scan.result, scan.target)
     const diskChecks = diskChecksFromScan(catalog, scan.result)
     return { ...scan, ...report, diskChecks, conflicts: conflictFoldersByAddon(report) }
   },

@@ -11,6 +11,7 @@ import { hub } from '../../state/hub-state'
 import { updateCount } from '../../state/library'
 import { clearNotice, showNotice } from '../../state/navigation'
 import { startOperation } from '../install/operations'
+import { reloadRegistry } from '../install/registry'
 
 export const catalogGeneration = new Generation()
 
@@ -44,7 +45,7 @@ export const loadCatalog = async (url?: string): Promise<LoadedCatalog> => {
   }
 }
 
-/** The refresh button: the same load, recorded in the activity. */
+/** The refresh button: the same load, recorded in the activity. It also reads what is installed. */
 export const refreshCatalogActivity = async (): Promise<void> => {
   clearNotice()
   const operation = startOperation({
@@ -55,7 +56,7 @@ export const refreshCatalogActivity = async (): Promise<void> => {
     message: translate('Synchronisation du catalogue'),
   })
   try {
-    const catalog = await loadCatalog()
+    const [catalog] = await Promise.all([loadCatalog(), reloadRegistry().catch(() => undefined)])
     const updates = updateCount(hub.getState())
     if (catalog.status === 'fallback') {
       operation.finish('error', catalog.message)

@@ -93,7 +93,7 @@ test.each<[string, Partial<NativeRegistryEntry> | undefined, DiskCheck | undefin
   ],
   [
     'a folder taken over',
-    { managedFiles: ['pkg/talvena-install.json'] },
+    { managedFiles: ['pkg/talvena-install.json'], integrityState: 'unknown' },
     undefined,
     'repair warning: Le Hub ne connaît pas encore les fichiers de cette copie. « Réparer » installe ceux de Talvena et garde vos ajouts.',
   ],

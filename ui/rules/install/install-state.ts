@@ -59,9 +59,12 @@ const expectedFiles = (addon: CatalogAddon, packageName?: string): string[] => {
 export const needsRepair = ({ integrityState }: NativeRegistryEntry) =>
   ['repair', 'incomplete', 'unavailable'].includes(integrityState)
 
-/** A folder that the Hub took over as it stood holds only the Hub's own file so far. */
-export const isAdoptedOnly = ({ managedFiles, packageName }: NativeRegistryEntry) =>
-  managedFiles.length === 1 && managedFiles[0] === `${packageName}/${installManifest}`
+/**
+ * A folder that the Hub took over as it stood holds only the Hub's own file so far, so that none was ever checked. Asked
+ * first, the state spares a large installation the reading of its files.
+ */
+export const isAdoptedOnly = ({ integrityState, managedFiles, packageName }: NativeRegistryEntry) =>
+  integrityState !== 'current' && managedFiles.length === 1 && managedFiles[0] === `${packageName}/${installManifest}`
 
 /** Whole, as far as is known: an adopted copy is "incomplete" when it lacks files of the catalogue's version. */
 export const isNewerThanCatalogue = (addon: CatalogAddon, entry: NativeRegistryEntry): boolean =>
@@ -118,7 +121,7 @@ const cardState = (addon: CatalogAddon, entry: NativeRegistryEntry | undefined, 
       message: translate('Version installée {0}, catalogue {1}.', entry.version, addon.version),
     }
   }
-  if (entry && (needsRepair(entry) || files.missingFiles.length > 0)) {
+  if (entry && (needsRepair(entry) || isAdoptedOnly(entry) || files.missingFiles.length > 0)) {
     return {
       ...files,
       ...repairVerdict(true),
@@ -325,6 +328,10 @@ export const installedInSimulators = (
 
 // ---- the last scan -----------------------------------------------------------------------------------------------------------------
 
+/** The folders that an add-on is known to have. */
+export const folderNamesOf = ({ package: { rootFolder }, packageName, packageNames = [] }: CatalogAddon) =>
+  [rootFolder, packageName, ...packageNames].flatMap((name) => name || [])
+
 /** Finds the add-on that a scanned folder belongs to: by folder name, by its manifest, or by the Hub's own file in it. */
 export const matchScannedFolder = (
   catalog: readonly CatalogAddon[],
@@ -333,9 +340,7 @@ export const matchScannedFolder = (
   const byId = new Map<string, number>()
   catalog.forEach((addon, position) => {
     if (!byId.has(addon.id)) byId.set(addon.id, position)
-    for (const name of [addon.package.rootFolder, addon.packageName, ...(addon.packageNames ?? [])]) {
-      if (name && !byName.has(name)) byName.set(name, position)
-    }
+    for (const name of folderNamesOf(addon)) if (!byName.has(name)) byName.set(name, position)
   })
   return ({ name, manifestPackageName, talvenaAddonId }) => {
     const found = [byName.get(name), byName.get(manifestPackageName ?? ''), byId.get(talvenaAddonId ?? '')]

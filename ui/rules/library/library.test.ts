@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { CommunityScanEntry, NativeRegistryEntry } from '../../bridge/records'
+import type { CommunityScanEntry, LogicalTarget, NativeRegistryEntry } from '../../bridge/records'
 import { setLanguagePreference } from '../../i18n/language'
 import type { CatalogAddon } from '../catalog/addon'
 import { dehydrateAddon } from '../catalog/keep-hydrated'
@@ -24,9 +24,9 @@ const groupOf = (changes: Partial<NativeRegistryEntry>, of = addon) => {
 }
 
 test.each<[LibraryFilters['filter'], string, string[]]>([
-  ['all', '', ['healthy', 'card', 'old', 'damaged']],
+  ['all', '', ['healthy', 'card', 'old', 'damaged', 'adopted']],
   ['updates', '', ['old']],
-  ['repairs', '', ['damaged']],
+  ['repairs', '', ['damaged', 'adopted']],
   ['current', '', ['healthy', 'card']],
   ['all', 'ADD 2020', ['card']],
   ['current', 'flight simulator 2024', ['healthy']],
@@ -37,6 +37,10 @@ test.each<[LibraryFilters['filter'], string, string[]]>([
     groupOf({ installationId: 'card', simulatorId: 'msfs-2020' }, dehydrateAddon(addon)),
     groupOf({ installationId: 'old', version: '0.9' }),
     groupOf({ installationId: 'damaged', integrityState: 'repair' }),
+    groupOf(
+      { installationId: 'adopted', integrityState: 'unknown', managedFiles: ['pkg/talvena-install.json'] },
+      dehydrateAddon(addon),
+    ),
   ]
   expect(filterInstalledGroups(groups, { filter, query }).map(({ record }) => record.installationId)).toEqual(kept)
 })
@@ -93,18 +97,22 @@ test.each<[string, Partial<CommunityScanEntry>, Partial<NativeRegistryEntry> | u
     undefined,
     { status: 'catalog-match', version: '0.8' },
   ],
+  ['its files that an uninstall has left', { name: 'pkg', hasManifest: false }, undefined, { status: 'unmanaged' }],
+  ['a renamed copy', { name: 'pkg.disabled', manifestPackageName: 'pkg' }, undefined, { status: 'unmanaged' }],
   ['a declared conflict', { name: 'old' }, undefined, { status: 'conflict', severity: 'error', detail: conflict.note }],
   ['a conflict’s name in another case', { name: 'Old' }, undefined, { status: 'unmanaged', label: 'Old' }],
 ])('the scan judges %s', (_, folder, entry, row) => {
   const entries = entry ? [makeEntry(addon, entry)] : []
-  expect(buildScanReport([addon], entries, makeScan(makeFolder(folder))).rows).toMatchObject([row])
+  expect(buildScanReport([addon], entries, makeScan(makeFolder(folder)), {}).rows).toMatchObject([row])
 })
 
-test('the scan lists first what needs the user, and tells each add-on its conflicts', () => {
-  const folders = ['a', 'copy', 'old', 'pkg'].map((name) =>
-    makeFolder({ name, manifestPackageName: name === 'copy' ? 'pkg' : null }),
-  )
-  const report = buildScanReport([addon], [makeEntry(addon)], makeScan(...folders))
+test('the scan lists first what needs the user, and tells each add-on its conflicts', async () => {
+  const catalog = await makeAddons({ conflicts: [conflict] }, { rootFolder: 'copy' })
+  const scan = makeScan(...['a', 'copy', 'old', 'pkg'].map((name) => makeFolder({ name })))
+  const reportIn = (logicalTarget: LogicalTarget) =>
+    buildScanReport(catalog, [makeEntry(addon)], scan, { logicalTarget })
+  const report = reportIn('msfs-2024-community')
   expect(report.rows.map(({ folderName }) => folderName)).toEqual(['old', 'copy', 'a', 'pkg'])
   expect(conflictFoldersByAddon(report)).toEqual(new Map([[addon.id, ['old']]]))
+  expect(reportIn('msfs-2024-community2024').counts['catalog-match']).toBe(0) // nothing is signed for it
 })

@@ -8,10 +8,11 @@ import type {
 } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { groupBy, uniqueBy } from '../../lib/group-by'
-import type { CatalogAddon } from '../catalog/addon'
+import { type CatalogAddon, isUnhydratedCard, signedTargetsOf } from '../catalog/addon'
 import type { Conflict } from '../catalog/install-contract'
 import {
   diskCheckOf,
+  folderNamesOf,
   type IntegrityState,
   integrityState,
   matchScannedFolder,
@@ -36,15 +37,27 @@ type CommunityScanView = {
   /** What needs the user first: conflicts, folders to add, folders to check, then the rest; each in the scan's order. */
   rows: ScanRow[]
   counts: Record<ScanRow['status'], number>
+  /** Only a publication declares conflicts, and cards come without theirs. */
+  knowsConflicts: boolean
 }
+
+type Target = Pick<SelectedTarget, 'logicalTarget'>
 
 type Known = {
   entry?: NativeRegistryEntry
   addon?: CatalogAddon
   conflict?: Conflict & { addonId: string }
+  target: Target
 }
 
-const judge = (folder: CommunityScanEntry, { entry, addon, conflict }: Known): Omit<ScanRow, 'folderName'> => {
+/** False where the Hub would refuse: for the user's leftovers, a renamed copy, or the wrong kind of Community folder. */
+const canBeAdopted = (addon: CatalogAddon, { name, hasManifest }: CommunityScanEntry, { logicalTarget }: Target) => {
+  const signed = signedTargetsOf(addon)
+  const isSignedHere = !logicalTarget || signed.length === 0 || signed.includes(logicalTarget)
+  return hasManifest && folderNamesOf(addon).includes(name) && isSignedHere
+}
+
+const judge = (folder: CommunityScanEntry, { entry, addon, conflict, target }: Known): Omit<ScanRow, 'folderName'> => {
   const version = folder.manifestVersion ?? undefined
   if (entry && isPrivateCandidateRecord(entry)) {
     return {
@@ -63,7 +76,7 @@ const judge = (folder: CommunityScanEntry, { entry, addon, conflict }: Known): O
     const { name: label, id: addonId } = addon
     return { status: 'managed', label, detail, severity, updateAvailable, addonId, version: entry.version }
   }
-  if (addon) {
+  if (addon && canBeAdopted(addon, folder, target)) {
     const detail = translate('Addon connu du catalogue, mais non géré par ce registre local.')
     return { status: 'catalog-match', label: addon.name, detail, severity: 'warning', addonId: addon.id, version }
   }
@@ -87,6 +100,7 @@ const judge = (folder: CommunityScanEntry, { entry, addon, conflict }: Known): O
       ? translate('Dossier Community détecté, non géré par Talvena Hub.')
       : translate('Dossier sans manifest MSFS détecté.'),
     severity: 'warning',
+    addonId: addon?.id,
     version,
   }
 }
@@ -94,11 +108,12 @@ const judge = (folder: CommunityScanEntry, { entry, addon, conflict }: Known): O
 const urgency = ({ status, severity }: ScanRow): number =>
   ({ conflict: 0, 'catalog-match': 1, managed: severity === 'ok' ? 4 : 2, unmanaged: 3 })[status]
 
-/** `entries` are the installations in the scanned folder. */
+/** `entries` are the installations in the scanned folder, the target. */
 export const buildScanReport = (
   catalog: readonly CatalogAddon[],
   entries: readonly NativeRegistryEntry[],
   result: CommunityScanReport,
+  target: Target,
 ): CommunityScanView => {
   const entriesByName = groupBy(entries, ({ packageName }) => packageName.toLowerCase())
   const conflicts = groupBy(
@@ -112,11 +127,13 @@ export const buildScanReport = (
       entry: entriesByName.get(folder.name.toLowerCase())?.[0],
       addon: addonOf(folder),
       conflict: conflicts.get(folder.name)?.[0],
+      target,
     }),
   }))
   const counts = { managed: 0, 'catalog-match': 0, conflict: 0, unmanaged: 0 }
   for (const { status } of rows) counts[status]++
-  return { result, rows: rows.sort((a, b) => urgency(a) - urgency(b)), counts }
+  const knowsConflicts = catalog.some((addon) => !isUnhydratedCard(addon))
+  return { result, rows: rows.sort((a, b) => urgency(a) - urgency(b)), counts, knowsConflicts }
 }
 
 /** Add-on id → the scanned folders that it declares a conflict with. */

@@ -108,21 +108,25 @@ const Row = ({ row }: { row: ScanRow }) => {
   )
 }
 
-const Findings = ({ scan: { rows, counts, result } }: { scan: ShownScan }) => {
+const Findings = ({ scan: { rows, counts, result, knowsConflicts } }: { scan: ShownScan }) => {
   const pages = usePages(rows, { size: 50, resetOn: result.scannedAt })
+  const statuses = Object.keys(statusTexts) as ScanRow['status'][]
+  const counted = statuses.filter((status) => status !== 'conflict' || knowsConflicts)
   return (
     <>
-      <dl className="scan-counts">
-        {(Object.keys(statusTexts) as ScanRow['status'][]).map((status) => (
-          <Fact
-            key={status}
-            label={statusTexts[status].count}
-            className={status === 'conflict' && counts.conflict > 0 ? 'error' : undefined}
-          >
-            {counts[status]}
-          </Fact>
-        ))}
-      </dl>
+      {result.canScan && (
+        <dl className="scan-counts">
+          {counted.map((status) => (
+            <Fact
+              key={status}
+              label={statusTexts[status].count}
+              className={status === 'conflict' && counts.conflict > 0 ? 'error' : undefined}
+            >
+              {counts[status]}
+            </Fact>
+          ))}
+        </dl>
+      )}
       {!result.canScan && <Notice warning text={translate`${translate('Scan indisponible')} : ` + result.message} />}
       {rows.length > 0 && (
         <ul className="scrolls" aria-label={translate('Résultats Community')} ref={pages.list}>
