@@ -285,12 +285,14 @@ TEST_F(HubUpdate, AFailedInstallationIsRecordedAndTheOldHubReturns) {
   const struct {
     std::string installer;
     bool another_hub_runs;
-    std::string record;
+    std::string record, reason;
   } cases[] = {
-      {"exit 7", false, R"(["failed","installing",7,null,true])"},
-      {"kill -9 $$", false, R"(["failed","installing",null,null,true])"},
-      {"exit 0", false, fmt::format(R"(["failed","verifying-installed-version",0,"{}",true])", settings::version)},
-      {"exit 1", true, R"(["failed","acquiring-restart-lock",null,null,true])"},
+      {"echo 'No room' >&2; exit 7", false, R"(["failed","installing",7,null,true])", "successfully: No room"},
+      {"kill -9 $$", false, R"(["failed","installing",null,null,true])", "Ended by signal 9"},
+      {"exit 0", false, fmt::format(R"(["failed","verifying-installed-version",0,"{}",true])", settings::version),
+       "does not match the signed update"},
+      {"exit 1", true, R"(["failed","acquiring-restart-lock",null,null,true])",
+       "une autre instance est encore ouverte."},
   };
   for (const auto& row : cases) {
     offer(row.installer);
@@ -300,6 +302,9 @@ TEST_F(HubUpdate, AFailedInstallationIsRecordedAndTheOldHubReturns) {
     hub.send("launch_verified_hub_update");
     EXPECT_EQ(outcome(), row.record);
     EXPECT_EQ(hub.end(), 0);
+    const auto told = *installed_hub().value("check_verified_hub_update").find("failedUpdate");
+    EXPECT_EQ(*told.find("version"), Json("9.0.0"));
+    EXPECT_THAT(*told.find<std::string>("reason"), testing::EndsWith(row.reason));
     fs::remove_all(release_folder());
   }
 }
@@ -320,7 +325,9 @@ TEST_F(HubUpdate, TheVerifiedFileRunsEvenIfAnotherTakesItsName) {
   fs::rename(home / "other", installer());
   kill(hub.process(), SIGCONT);
   EXPECT_EQ(outcome(), R"(["completed","relaunching",0,"9.0.0",true])");
-  EXPECT_EQ(*installed_hub().value("check_verified_hub_update").find("updateAvailable"), Json(false));
+  const auto check = installed_hub().value("check_verified_hub_update");
+  EXPECT_EQ(*check.find("updateAvailable"), Json(false));
+  EXPECT_EQ(*check.find("failedUpdate"), Json());
 }
 
 }  // namespace

@@ -9,29 +9,14 @@
 #include "hub_update/hub_version.hpp"
 #include "hub_update/installer.hpp"
 #include "hub_update/update_cache.hpp"
+#include "hub_update/update_receipt.hpp"
 #include "platform/child_process.hpp"
 #include "platform/program_version.hpp"
-#include "platform/state_file.hpp"
 
 namespace hub {
 namespace {
 
 constexpr std::chrono::seconds parent_timeout(120);
-
-struct HubUpdateReceipt {
-  std::string expected_version;
-  std::optional<std::uint64_t> installer_exit_code;
-  std::optional<std::string> observed_version, outcome;
-  std::string recorded_at;
-  bool relaunch_started = false;
-  std::string schema_version = "hub-update-result-1";
-  std::string stage = "waiting-parent";
-  bool version_confirmed = false;
-  static constexpr RecordRules rules{.left_out = {"outcome"}};
-};
-BOOST_DESCRIBE_STRUCT(HubUpdateReceipt, (),
-                      (expected_version, installer_exit_code, observed_version, outcome, recorded_at, relaunch_started,
-                       schema_version, stage, version_confirmed))
 
 /// One run, after everything has been verified.
 struct Handoff {
@@ -43,13 +28,8 @@ struct Handoff {
   std::string receipt_name = fmt::format("result-{}.json", format_uuid(random_uuid()));
 };
 
-Result<void> write_update_receipt(Handoff& handoff) {
-  handoff.receipt.recorded_at = now_rfc3339();
-  return publish_file(handoff.folder / handoff.receipt_name, {write_record(handoff.receipt, Layout::indented)},
-                      {.create = "Unable to record update handoff: ",
-                       .write = "Unable to write update receipt: ",
-                       .flush = "Unable to flush update receipt: ",
-                       .publish = "Unable to save update receipt: "});
+Result<void> write_receipt(Handoff& handoff) {
+  return write_update_receipt(handoff.folder, handoff.receipt_name, handoff.receipt);
 }
 
 Result<HashedFile> hash_executable(const fs::path& path) {
@@ -94,15 +74,16 @@ Result<std::string> read_installed_hub_version(const fs::path& hub) {
   return **version;
 }
 
-/// Answers its exit code.
-Result<int> run_installer(Handoff& handoff) {
+/// Notes its exit code, and answers what it wrote to its standard error.
+Result<std::string> run_installer(Handoff& handoff) {
   // A lease holds a writer back for 45 seconds only, and some file systems have none; the Hub may have taken longer.
   if (!handoff.installer.keep_writers_out()) return fail("It is open for writing.");
   TRY(verify_open_installer(handoff.installer, handoff.release));
   TRY(make_executable(handoff.installer));
-  TRY(auto installer,
-      ChildProcess::start(handoff.release.installer.file_name, {"/S", "/UPDATE"}, {.image = &handoff.installer}));
-  return installer.wait();
+  TRY(auto installer, ChildProcess::start(handoff.release.installer.file_name, {"/S", "/UPDATE"},
+                                          {.image = &handoff.installer, .keeps_errors = true}));
+  TRY(handoff.receipt.installer_exit_code, installer.wait());
+  return installer.errors();
 }
 
 Result<void> run_verified_hub_installer(Handoff& handoff) {
@@ -110,9 +91,10 @@ Result<void> run_verified_hub_installer(Handoff& handoff) {
   receipt.stage = "acquiring-restart-lock";
   TRY(const auto lock, acquire_application_lock(LockMode::exclusive));
   receipt.stage = "installing";
-  TRY(write_update_receipt(handoff));
-  TRY(receipt.installer_exit_code, run_installer(handoff).or_say("Unable to start verified Hub installer: "));
-  if (receipt.installer_exit_code != 0u) return fail("The Hub installer did not complete successfully");
+  TRY(write_receipt(handoff));
+  TRY(const auto errors, run_installer(handoff).or_say("Unable to start verified Hub installer: "));
+  if (receipt.installer_exit_code != 0u)
+    return fail("The Hub installer did not complete successfully: {}", trim_white_space(errors));
   receipt.stage = "verifying-installed-version";
   TRY(receipt.observed_version, read_installed_hub_version(handoff.hub));
   receipt.version_confirmed = receipt.observed_version == receipt.expected_version;
@@ -129,18 +111,23 @@ Result<void> run_verified_update_helper(std::uint32_t parent_id, std::string_vie
     return fail("Update helper was not started by the expected Hub process");
   if (!parent) return fail("Update parent is unavailable");
   TRY(auto handoff, verify_handoff(*parent, installer_sha256));
-  TRY(write_update_receipt(handoff));
+  TRY(write_receipt(handoff));
 
   std::signal(SIGPIPE, SIG_IGN);
   if (std::puts(std::string(update_ready_line).c_str()) < 0 || std::fflush(stdout) != 0)
     return fail("Unable to acknowledge update handoff");
-  if (!parent->wait_for_end(parent_timeout)) return fail("The Hub did not close; no installer was started");
-
-  auto result = run_verified_hub_installer(handoff);
+  const bool has_closed = parent->wait_for_end(parent_timeout);
+  auto result = has_closed ? run_verified_hub_installer(handoff)
+                           : Result<void>(fail("The Hub did not close; no installer was started"));
+  if (!result) {
+    handoff.receipt.reason = result.error().message;
+    ignore(write_receipt(handoff), "without a reason the next Hub still sees that the update was not completed");
+  }
+  if (!has_closed) return result;
   handoff.receipt.relaunch_started = relaunch_updated_hub(handoff.hub);
   if (result && !handoff.receipt.relaunch_started) result = fail("The updated Hub could not be restarted");
   handoff.receipt.outcome = result ? "completed" : "failed";
-  ignore(write_update_receipt(handoff), "nobody is left to tell");
+  ignore(write_receipt(handoff), "nobody is left to tell");
   return result;
 }
 

@@ -5,6 +5,7 @@
 #include "base/signature.hpp"
 #include "hub_update/hub_version.hpp"
 #include "hub_update/update_cache.hpp"
+#include "hub_update/update_receipt.hpp"
 #include "platform/program_version.hpp"
 
 namespace hub {
@@ -136,6 +137,7 @@ Result<Release> fetch_newer_hub_release(std::stop_token cancelled) {
 Result<Json> check_verified_hub_update() {
   TRY(const auto release, fetch_signed_hub_release({}));
   TRY(const bool newer, is_newer(release));
+  const auto failed = find_failed_hub_update();
   const Json platform = Json::Object{{"id", release.platform},
                                      {"fileName", release.installer.file_name},
                                      {"downloadUrl", release.installer.download_url},
@@ -158,6 +160,9 @@ Result<Json> check_verified_hub_update() {
                                {"platforms", Json::Array{platform}}}},
       {"platform", platform},
       {"installerCheck", Json::Object{{"status", "verified"}, {"message", "Publication Talvena signée et vérifiée."}}},
+      {"failedUpdate",
+       failed ? Json(Json::Object{{"id", failed->id}, {"version", failed->version}, {"reason", failed->reason}})
+              : Json()},
   });
 }
 

@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/mman.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
@@ -62,6 +63,10 @@ Result<ChildProcess> ChildProcess::start(const fs::path& program, std::vector<st
     write_end = Descriptor(ends[1]);
     posix_spawn_file_actions_adddup2(files, write_end, STDOUT_FILENO);
   }
+  if (options.keeps_errors) {  // in memory: unlike a pipe it never fills up, and the disk may be full
+    child.errors_ = Descriptor(memfd_create("errors", MFD_CLOEXEC));
+    posix_spawn_file_actions_adddup2(files, child.errors_, STDERR_FILENO);
+  }
   if (options.image) posix_spawn_file_actions_adddup2(files, options.image->descriptor(), 3);
   posix_spawn_file_actions_addclosefrom_np(files, options.image ? 4 : 3);
 
@@ -82,6 +87,12 @@ std::string ChildProcess::read_line(std::chrono::milliseconds timeout) {
   for (char next; line.size() < max_size && becomes_readable(output_, deadline); line += next)
     if (::read(output_, &next, 1) != 1 || next == '\n') break;
   return line;
+}
+
+std::string ChildProcess::errors() const {
+  std::string text(4096, '\0');
+  text.resize(static_cast<std::size_t>(std::max(pread(errors_, text.data(), text.size(), 0), ssize_t{0})));
+  return text;
 }
 
 Result<int> ChildProcess::wait() {

@@ -16,11 +16,14 @@ class ChildProcess {
     /// interpreter reads it.
     const FileReader* image = nullptr;
     bool pipes_output = false;
+    bool keeps_errors = false;
   };
   static Result<ChildProcess> start(const fs::path& program, std::vector<std::string> arguments, Options options);
 
   /// The first line of the piped output, or what came before its end or the timeout.
   std::string read_line(std::chrono::milliseconds timeout);
+  /// The beginning of what it has written to its standard error, if that is kept.
+  std::string errors() const;
   /// The exit code. An end by a signal is a failure.
   Result<int> wait();
   /// SIGKILL, then waits.
@@ -28,7 +31,7 @@ class ChildProcess {
 
  private:
   pid_t id_ = 0;
-  Descriptor output_;
+  Descriptor output_, errors_;
 };
 
 /// Held by a pidfd, so that a reused process id cannot stand in for it.

@@ -1,7 +1,7 @@
 // An older Hub updates itself with the installer that the build makes.
 import assert from 'node:assert/strict'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, afterEach, test } from 'node:test'
 import { builtProgram, control, eventually, installer, makeProfile, openWindow, settings, version } from '../window.mjs'
@@ -53,7 +53,10 @@ const cachedFiles = (ending) => {
     .filter((name) => name.endsWith(ending))
     .map((name) => join(cache, name))
 }
-const record = () => cachedFiles('.json').map((file) => JSON.parse(readFileSync(file)))[0]
+const record = (expected = version) =>
+  cachedFiles('.json')
+    .map((file) => JSON.parse(readFileSync(file)))
+    .find(({ expectedVersion }) => expectedVersion === expected)
 
 /** The user comes back an hour later, which makes the page look for an update by itself. */
 const checkAutomatically = () =>
@@ -138,6 +141,32 @@ test('an older Hub downloads the installer, is replaced by it and comes back wit
   await hub.choose('Paramètres')
   await hub.see('Connecté', '.account .badge')
   assert.deepEqual(packagesIn(profile), packages)
+})
+
+test('after a failed update the old Hub returns, says once why, and offers it again', async () => {
+  const failing = join(profile.folder, 'failing-setup')
+  writeFileSync(failing, '#!/bin/sh\necho "tar: No space left on device" >&2\nexit 1\n')
+  await control('PUT', '/update', { version: '9.0.0', installerFile: failing })
+  copyFileSync(builtProgram, program)
+  hub = await openWindow({ profile, program, environment })
+  await pressUntil('Télécharger', () => shows('La mise à jour est prête'))
+  await pressUntil('Installer et redémarrer', () => record('9.0.0'))
+  await eventually(() => record('9.0.0').outcome === 'failed')
+  await stopHubs()
+
+  hub = await openWindow({ profile, program, environment })
+  await hub.see('La mise à jour est prête', '.update-notice')
+  await hub.script(() => localStorage.removeItem('talvena-hub-told-update-failure')) // the Hub that returned may have told
+  await hub.reload()
+  const failure = 'Le Hub n’a pas pu être mis à jour vers la version 9.0.0.'
+  await hub.see(failure, '.strip')
+  await hub.see('L’espace disponible est insuffisant.', '.strip')
+  await goTo(hub, 'Activité')
+  await hub.see(failure, '.operation.error')
+  await hub.see('La mise à jour est prête', '.update-notice')
+  await hub.reload()
+  await hub.see('La mise à jour est prête', '.update-notice')
+  assert.equal(await hub.script(() => document.querySelector('.strip')), null)
 })
 
 test('a Hub that runs from elsewhere stays open, and says why', async () => {

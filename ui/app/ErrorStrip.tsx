@@ -8,7 +8,7 @@ import { Icon } from '../widgets/Icon'
 export const ErrorStrip = () => {
   const notice = useHub((state) => state.notice)
   if (!notice) return null
-  const { message, section } = notice
+  const { title = translate(notice.section ? 'Installation impossible' : 'Erreur'), message, section } = notice
   const action = notice.action ?? {
     label: translate(section ? 'Paramètres d’installation' : 'Aide et diagnostic'),
     run: () => openSettings(section ?? 'support'),
@@ -17,7 +17,7 @@ export const ErrorStrip = () => {
     <div className="strip" role="alert">
       <Icon of={CircleAlert} />
       <div>
-        <strong>{translate(section ? 'Installation impossible' : 'Erreur')}</strong>
+        <strong>{title}</strong>
         {section ? message : friendlyError(message)}
       </div>
       <button type="button" className="button" onClick={action.run}>

@@ -335,6 +335,8 @@ export type HubReleaseAnswer = {
   release: { version: string; channel: string }
   platform: HubReleasePlatform
   installerCheck: { message: string }
+  /** The last update, if it has failed and this Hub is still older. The id is that of the attempt. */
+  failedUpdate: { id: string; version: string; reason: string } | null
 }
 export type PreparedHubUpdate = {
   cachePath: string

@@ -87,7 +87,12 @@ export type PendingInstallRequest = DeepLinkRequest & { addonId: string }
 export type DirectInstall = { request: DeepLinkRequest; addon: CatalogAddon; catalog: readonly CatalogAddon[] }
 
 /** Shown above every view. The user can mend what it tells in that section of the settings, or with the button. */
-export type Notice = { message: string; section?: SettingsSection; action?: { label: string; run: () => void } }
+export type Notice = {
+  title?: string
+  message: string
+  section?: SettingsSection
+  action?: { label: string; run: () => void }
+}
 
 export type HubState = {
   view: View

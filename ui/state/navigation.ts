@@ -20,7 +20,7 @@ export const openSettings = (section: SettingsSection = 'installations'): void =
 }
 
 /** Stays until it is closed or replaced. */
-export const showNotice = (message: string, help?: Pick<Notice, 'section' | 'action'>): void =>
-  hub.setState({ notice: message ? { message, ...help } : null })
+export const showNotice = (message: string, more?: Omit<Notice, 'message'>): void =>
+  hub.setState({ notice: message ? { message, ...more } : null })
 
 export const clearNotice = (): void => showNotice('')

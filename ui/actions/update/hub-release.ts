@@ -10,9 +10,11 @@ import { isCancellation } from '../../bridge/errors'
 import { isNativeRuntime } from '../../bridge/host'
 import type { InstallProgressEvent } from '../../bridge/records'
 import { formatFileSize } from '../../i18n/format'
-import { translate } from '../../i18n/translate'
+import { translate, translateNative } from '../../i18n/translate'
 import { hubVersion, webOrigin } from '../../lib/settings'
+import { readStored, writeStored } from '../../lib/storage'
 import { errorText } from '../../lib/text-rules'
+import { friendlyError } from '../../rules/install/friendly-errors'
 import {
   clampPercent,
   describeUpdateStatus,
@@ -39,7 +41,9 @@ const unavailable = (): HubReleaseStatus => ({
   checkedAt: new Date().toISOString(),
   currentVersion: hubVersion,
   url: updateManifestUrl,
-  message: 'La vérification des mises à jour est momentanément indisponible. Votre version actuelle reste utilisable.',
+  message: translate(
+    'La vérification des mises à jour est momentanément indisponible. Votre version actuelle reste utilisable.',
+  ),
   updateAvailable: false,
 })
 
@@ -76,6 +80,20 @@ const recordReleaseCheck = (status: HubReleaseStatus, reason: 'manual' | 'auto')
   })
 }
 
+const toldFailureKey = 'talvena-hub-told-update-failure'
+
+/** The helper could not tell: there was no window. */
+const tellFailedUpdate = ({ failedUpdate }: HubReleaseStatus): void => {
+  if (!failedUpdate || readStored(toldFailureKey) === failedUpdate.id) return
+  writeStored(toldFailureKey, failedUpdate.id)
+  const title = translate`Le Hub n’a pas pu être mis à jour vers la version ${failedUpdate.version}.`
+  const reason = failedUpdate.reason
+    ? friendlyError(translateNative(failedUpdate.reason))
+    : translate('La mise à jour a été interrompue avant sa fin.')
+  showNotice(reason, { title })
+  recordReleaseStep('release-failed', { addonName: title, status: 'error', message: reason })
+}
+
 const runUpdateCheck = async (reason: 'manual' | 'auto'): Promise<void> => {
   if (!mayStart('releaseCheck')) return
   if (reason === 'manual') hub.setState({ updateNotice: { isManual: true, dismissedVersion: '' } })
@@ -83,6 +101,7 @@ const runUpdateCheck = async (reason: 'manual' | 'auto'): Promise<void> => {
     const hubRelease = await inspectCachedInstaller(await checkHubUpdate().then(inUserLanguage, unavailable))
     hub.setState({ hubRelease })
     recordReleaseCheck(hubRelease, reason)
+    tellFailedUpdate(hubRelease)
   })
 }
 
@@ -185,7 +204,8 @@ export const installHubUpdate = async (): Promise<void> => {
       message: "Lancement de l'installeur Hub impossible.",
       detail: errorText(failure) || translate('erreur inconnue'),
     })
-    showNotice(translate(errorText(failure) === runsFromElsewhere ? runsFromElsewhere : launchFailed))
+    const isElsewhere = errorText(failure) === translateNative(runsFromElsewhere)
+    showNotice(translate(isElsewhere ? runsFromElsewhere : launchFailed))
   }
 }
 

@@ -8,5 +8,5 @@ export const releaseRecord = (idPrefix: string) =>
 /** A step that has already ended. */
 export const recordReleaseStep = (
   idPrefix: string,
-  outcome: Pick<OperationRecord, 'status' | 'message' | 'detail' | 'notifyOnSuccess'>,
+  outcome: Pick<OperationRecord, 'status' | 'message' | 'detail' | 'notifyOnSuccess'> & { addonName?: string },
 ): void => addOperation({ ...releaseRecord(idPrefix), ...outcome })

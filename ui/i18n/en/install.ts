@@ -602,6 +602,12 @@ export default {
     'The Hub cannot access a file. Close the simulator and check that the folder is accessible, then try again.',
   'Le service est momentanément inaccessible. Vérifiez votre connexion Internet, puis réessayez.':
     'The service is temporarily unreachable. Check your Internet connection, then try again.',
+  'Il manque des composants à votre système. Installez-les avec « {0} », puis réessayez.':
+    'Your system lacks some components. Install them with “{0}”, then try again.',
+  'Le Hub ne s’est pas fermé à temps. Redémarrez l’ordinateur, puis réessayez.':
+    'The Hub did not close in time. Restart the computer, then try again.',
+  'Le programme d’installation s’est arrêté. Votre version actuelle reste utilisable. Réessayez ; si le problème persiste, contactez l’assistance Talvena.':
+    'The installer stopped. You can go on using your current version. Try again; if the problem persists, contact Talvena support.',
   'Trop de tentatives rapprochées. Patientez un instant avant de réessayer.':
     'Too many attempts in a short time. Wait a moment before trying again.',
   'L’opération n’a pas pu être terminée. Réessayez ; si le problème persiste, contactez l’assistance Talvena.':

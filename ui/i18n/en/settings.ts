@@ -141,6 +141,10 @@ export default {
   'Le Hub n’a pas confirmé la préparation de l’installeur.': 'The Hub did not confirm installer preparation.',
   'La version disponible a changé. Recherchez de nouveau la mise à jour.':
     'The available version has changed. Check for updates again.',
+  'Le Hub n’a pas pu être mis à jour vers la version {0}.': 'The Hub could not be updated to version {0}.',
+  'La mise à jour a été interrompue avant sa fin.': 'The update was interrupted before its end.',
+  'La vérification des mises à jour est momentanément indisponible. Votre version actuelle reste utilisable.':
+    'Updates cannot be checked at the moment. You can go on using your current version.',
   'La mise à jour n’a pas pu démarrer. Le Hub reste ouvert ; relancez la recherche de mise à jour.':
     'The update could not start. The Hub is still open; check for updates again.',
   'Mise à jour de Talvena Hub': 'Talvena Hub update',

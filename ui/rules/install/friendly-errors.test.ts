@@ -44,6 +44,12 @@ test.each([
   ['Install the exact published predecessor with Talvena Hub before testing this update.', /^Ce test remplace/],
   ['Creator documentation file is unavailable or modified.', /^Ce document a été supprimé ou modifié/],
   ['Unable to open file: Failed to find default application', /^Aucune application n’a pu ouvrir/],
+  [
+    "The Hub installer did not complete successfully: Talvena Hub can't run on this system: error while loading shared libraries: a.so\nInstall what is missing. On Debian and Ubuntu: sudo apt install a",
+    /« sudo apt install a »/,
+  ],
+  ['The Hub installer did not complete successfully: tar: No space left on device', /^L’espace disponible est/],
+  ['The Hub installer did not complete successfully: ', /^Le programme d’installation s’est arrêté/],
   ['HTTP 429', /^Trop de tentatives/],
   ['Unable to open C:\\x', /^L’opération n’a pas pu être terminée/],
   ['Choisissez un simulateur.', /^Choisissez un simulateur\.$/],

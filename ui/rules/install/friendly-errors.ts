@@ -192,6 +192,15 @@ const generalRules: ErrorRules = [
     'Trop de tentatives rapprochées. Patientez un instant avant de réessayer.',
   ],
   [
+    /On Debian and Ubuntu: (sudo apt install [^\n]+)/, // written by the Hub's installer
+    'Il manque des composants à votre système. Installez-les avec « {0} », puis réessayez.',
+  ],
+  [/The Hub did not close/, 'Le Hub ne s’est pas fermé à temps. Redémarrez l’ordinateur, puis réessayez.'],
+  [
+    /Hub installer did not complete|start verified Hub installer|installed Hub version does not match/,
+    'Le programme d’installation s’est arrêté. Votre version actuelle reste utilisable. Réessayez ; si le problème persiste, contactez l’assistance Talvena.',
+  ],
+  [
     /HTTP \d{3}|https?:\/\/|talvena-hub:\/\/|[A-Z]:\\|manifest|registre|diagnostic|\.json\b|\b(?:failed|error|invalid|panic|traceback|payload|token|IPC)\b/i,
     'L’opération n’a pas pu être terminée. Réessayez ; si le problème persiste, contactez l’assistance Talvena.',
   ],
