@@ -111,7 +111,7 @@ TEST(Commands, TellWhatIsWrongWithTheirArguments) {
            {"fetch_creator_publication", R"({"request":{"catalogTrustId":"a","publicationId":"b","x":1}})", "request",
             "unknown field `x`, expected `catalogTrustId` or `publicationId`"},
            {"abandon_reviewer_candidate", R"({"request":{"x":1}})", "request",
-            "unknown field `x`, expected `candidateId`"},
+            "unknown field `x`, expected `candidateId` or `discardsReceipt`"},
            {"test_reviewer_candidate", R"({"request":["a","b","c","d"]})", "request",
             "invalid length 4, expected struct TestReviewerCandidateRequest with 6 elements"},
            {"test_reviewer_candidate", R"({"request":["a","b","c","d","e",null]})", "request",

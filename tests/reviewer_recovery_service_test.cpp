@@ -252,6 +252,11 @@ TEST_F(ReviewUnderWay, DoesNotEndWhileCommunitysDiskIsUnmounted) {
       disk.reset();
       EXPECT_THAT(error_of(review.abandon()), HasSubstr("its disk is not mounted"));
       EXPECT_FALSE(review.uninstall());
+      const auto test = *review.state();
+      EXPECT_THAT(
+          error_of(get_reviewer_candidate_resume_state(
+              {.candidate_id = review.id, .target_simulator_id = "msfs-2024", .target_token = test.target_token})),
+          HasSubstr("its disk is not mounted"));
       EXPECT_TRUE(fs::is_empty(mount_point));
 
       disk.emplace(mount_point, install_room);

@@ -71,7 +71,9 @@ class ReviewerTest : public testing::Test {
     return hub->call("test_reviewer_candidate", as_request(TestReviewerCandidateRequest{
                                                     id, "review-1", phase, "msfs-2024", simulator.token, confirmed}));
   }
-  std::string abandon() { return hub->call("abandon_reviewer_candidate", as_request(std::vector{id})); }
+  std::string abandon(bool discards_receipt = false) {
+    return hub->call("abandon_reviewer_candidate", as_request(AbandonReviewerCandidateRequest{id, discards_receipt}));
+  }
   std::string resume(std::string token = {}) {
     const auto test = state();
     return hub->call("get_reviewer_candidate_resume_state",
@@ -103,6 +105,7 @@ class ReviewerTest : public testing::Test {
   void leave_receipt_pending(std::string_view trouble) {
     offer("tvpkg-1", true);
     ASSERT_EQ(error_of(run("prepare")), "");
+    simulator.write(notes, "rewritten in flight");
     fly();
     change_answers(receipt_path(), fmt::format(R"({},"times":1)", trouble));
     ASSERT_NE(error_of(run("finalize")), "");
@@ -121,6 +124,14 @@ class ReviewerTest : public testing::Test {
   std::string receipt_path() const { return account_api(fmt::format("reviewer-candidates/{}/receipt", id)); }
 
   Files picture() const { return picture_of(simulator.community); }
+
+  /// What was written in flight, and where the answer says.
+  void expect_files_set_aside(const ReviewerTestResult& ended) const {
+    std::vector<std::string> found;
+    for (const auto& folder : ended.quarantine_paths.value_or(std::vector<std::string>()))
+      found.push_back(read_file(fs::path(folder) / "mine/notes.txt", 99).value_or(""));
+    EXPECT_THAT(found, testing::Contains("rewritten in flight"));
+  }
 
   void expect_test_ended() const {
     for (const auto* folder : {".reviewer", ".reviewer-state"})
@@ -185,7 +196,9 @@ TEST_P(ReviewerTestOfEachKind, AbandoningAndFinalizingLeaveCommunityAsBefore) {
     EXPECT_THAT(error_of(install_through(*hub, *published)), HasSubstr(held_by_test));
     EXPECT_THAT(error_of(uninstall_through(*hub, *published)), HasSubstr(held_by_test));
   }
-  EXPECT_EQ(result_of(abandon()).status, "abandoned");
+  const auto abandoned = result_of(abandon());
+  EXPECT_EQ(abandoned.status, "abandoned");
+  expect_files_set_aside(abandoned);
   EXPECT_EQ(picture(), before);
   expect_test_ended();
 
@@ -197,6 +210,7 @@ TEST_P(ReviewerTestOfEachKind, AbandoningAndFinalizingLeaveCommunityAsBefore) {
   const auto finalized = result_of(run("finalize"));
   ASSERT_EQ(finalized.status, "passed");
   EXPECT_THAT(finalized.lifecycle_checks, SizeIs(is_update ? 4 : 3));
+  expect_files_set_aside(finalized);
   EXPECT_EQ(picture(), before);
   expect_test_ended();
 
@@ -267,6 +281,7 @@ TEST_F(ReviewerTest, AReceiptWhoseAnswerIsLostIsSentAgainAndSealedOnce) {
   EXPECT_THAT(error_of(run("uninstall")), HasSubstr("A pending validation or recovery must be completed"));
   EXPECT_THAT(error_of(abandon()), HasSubstr("Un recu termine attend encore son envoi"));
 
+  simulator.write(notes, "edited since");
   const auto sent = result_of(run("finalize", false));
   EXPECT_EQ(sent.message, "Le recu natif termine a ete scelle dans Talvena.");
   EXPECT_THAT(sent.lifecycle_checks, ElementsAre("install", "update", "repair", "uninstall"));
@@ -284,29 +299,16 @@ TEST_F(ReviewerTest, AnExpiredReceiptEndsTheTest) {
   expect_test_ended();
 }
 
-TEST_F(ReviewerTest, AReceiptThatCanNoLongerBeSentCanBeAbandoned) {
-  ASSERT_NO_FATAL_FAILURE(leave_receipt_pending(R"("status":503)"));
-  simulator.write(notes, "edited since");
-  const auto edited = picture();
-  EXPECT_THAT(error_of(run("finalize")), HasSubstr("Reviewer baseline bytes no longer match"));
-  EXPECT_EQ(result_of(abandon()).status, "abandoned");
-  EXPECT_EQ(picture(), edited);
-  expect_test_ended();
-}
-
-TEST_F(ReviewerTest, AReceiptThatIsNeverAcceptedHoldsTheAddonOnlyUntilItExpires) {
+TEST_F(ReviewerTest, AReceiptThatIsNeverAcceptedHindersNothingAndCanBeAbandoned) {
   ASSERT_NO_FATAL_FAILURE(leave_receipt_pending(R"("status":403)"));
-  const auto uninstall_after = [&](int hours) {
-    auto test = state();
-    test.pending_receipt = Json::Object{{"completedAt", format_rfc3339(now() - std::chrono::hours(hours))}};
-    EXPECT_TRUE(record_reviewer_checkpoint(test, "receipt-pending"));
-    return error_of(uninstall_through(*hub, *published));
-  };
-  EXPECT_THAT(uninstall_after(12), HasSubstr(held_by_test));
-  EXPECT_EQ(uninstall_after(14), "");
+  EXPECT_EQ(error_of(uninstall_through(*hub, *published)), "");
   const auto uninstalled = picture();
-  EXPECT_EQ(result_of(abandon()).status, "abandoned");
+  EXPECT_THAT(abandon(), HasSubstr(R"("code":"receipt_pending")"));
+  const auto abandoned = result_of(abandon(/*discards_receipt=*/true));
+  EXPECT_EQ(abandoned.status, "abandoned");
+  expect_files_set_aside(abandoned);
   EXPECT_EQ(picture(), uninstalled);
+  expect_test_ended();
 }
 
 TEST_F(ReviewerTest, ALostAuthorisationUndoesOnlyARunThatWasCutShort) {

@@ -13,6 +13,8 @@ struct CodeRule {
 
 // The first rule whose words occur anywhere in the message wins, even inside a file name: a code is only a hint.
 constexpr CodeRule code_rules[]{
+    {"attend encore son envoi", "receipt_pending"},
+    {"attend sa confirmation", "receipt_pending"},
     {"cancel", "operation_cancelled"},
     {"signature", "trust_refused"},
     {"catalog trust", "trust_refused"},

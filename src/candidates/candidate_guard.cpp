@@ -4,7 +4,6 @@
 #include <set>
 
 #include "base/path_rules.hpp"
-#include "reviewer_channel/tickets.hpp"
 
 namespace hub {
 namespace {
@@ -20,14 +19,6 @@ Result<std::set<std::string>> name_keys(const std::vector<std::string>& package_
   return keys;
 }
 
-/// Community is restored by then. The service may refuse a receipt for good, as for a candidate that has left its list,
-/// and the page then offers nothing that ends the test.
-bool has_outdated_receipt(const ReviewerCandidateTestState& state) {
-  const auto* const text = state.pending_receipt.find<std::string>("completedAt");
-  const auto completed = text ? parse_rfc3339(*text) : std::nullopt;
-  return completed && *completed < now() - max_receipt_lifetime;
-}
-
 }  // namespace
 
 Result<void> guard_private_channel_installation(const fs::path& community, const std::optional<std::string>& addon_id,
@@ -37,10 +28,8 @@ Result<void> guard_private_channel_installation(const fs::path& community, const
   if (states.empty()) return {};
   TRY(const auto names, name_keys(package_names));
   for (const auto& state : states) {
-    if (folder_key(state.target_path) != folder_key(community) || has_outdated_receipt(state)) continue;
-    if (!beginning_candidate.empty() &&
-        (state.candidate_id == beginning_candidate ||
-         classify_reviewer_checkpoint(state.checkpoint) == ReviewerRecoveryClass::receipt_pending))
+    if (folder_key(state.target_path) != folder_key(community) || state.candidate_id == beginning_candidate ||
+        classify_reviewer_checkpoint(state.checkpoint) == ReviewerRecoveryClass::receipt_pending)
       continue;
     TRY(const auto held, name_keys(held_package_names(state)));
     if (addon_id == state.addon_id || std::ranges::any_of(names, [&](const auto& name) { return held.contains(name); }))

@@ -93,9 +93,9 @@ Result<bool> needs_restore(const fs::path& folder, const ReviewerPackageBaseline
   return false;
 }
 
-Result<void> restore_package(const fs::path& community, const ReviewerPackageBaseline& baseline) {
-  const auto folder = community / baseline.package_name;
-  auto discarded = discard_tested_folder(community, folder, baseline);
+Result<void> restore_package(ReviewerCandidateTestState& state, const ReviewerPackageBaseline& baseline) {
+  const auto folder = fs::path(state.target_path) / baseline.package_name;
+  auto discarded = discard_tested_folder(state, folder, baseline);
   if (!baseline.present) return std::move(discarded).or_say("Unable to restore an empty reviewer baseline: ");
   TRY(std::move(discarded).or_say("Unable to clear reviewer package for recovery: "));
   TRY(copy_package_to_reviewer_baseline(baseline.snapshot_path, folder));
@@ -107,15 +107,6 @@ Result<void> restore_records(const fs::path& community, const ReviewerBaselines&
   for (const auto& baseline : baselines)
     if (baseline.registry_entry) records.push_back(*baseline.registry_entry);
   return replace_registry_records(community, std::move(records), names_of(baselines));
-}
-
-bool same_registry_baseline(const NativeRegistryEntry* found, const std::optional<NativeRegistryEntry>& recorded) {
-  if (!found || !recorded) return !found && !recorded;
-  auto expected = *recorded;
-  expected.checked_at = found->checked_at;
-  expected.integrity_state = found->integrity_state;
-  expected.target_name = found->target_name;
-  return *found == expected;
 }
 
 }  // namespace
@@ -182,32 +173,17 @@ Result<ReviewerBaselines> plan_reviewer_restore(const fs::path& community, const
   return planned;
 }
 
-Result<void> recover_reviewer_community_target(const ReviewerCandidateTestState& state,
-                                               const ReviewerBaselines& baselines, const ReviewerBaselines& planned) {
+Result<void> recover_reviewer_community_target(ReviewerCandidateTestState& state, const ReviewerBaselines& baselines,
+                                               const ReviewerBaselines& planned) {
   const fs::path community = state.target_path;
-  for (const auto& baseline : planned) TRY(restore_package(community, baseline));
-  TRY(clear_reviewer_quarantine(community, state.candidate_id, baselines)
-          .or_say("Unable to clear reviewer quarantine after recovery: "));
+  for (const auto& baseline : planned) TRY(restore_package(state, baseline));
+  TRY(clear_reviewer_quarantine(state, baselines).or_say("Unable to clear reviewer quarantine after recovery: "));
   TRY(flush_volume(community).or_say("Unable to flush the restored Community folder: "));
   TRY(restore_records(community, baselines));
   ignore(remove_unreferenced_documentation(), "the next start removes the candidate's manuals");
   TRY(const auto documentation, documentation_of(state, baselines));
   for (const auto& kept : documentation)
     TRY(restore_documentation(state.addon_id, kept).or_say("Unable to restore Creator documentation: "));
-  return {};
-}
-
-Result<void> verify_reviewer_baseline_restored(const ReviewerCandidateTestState& state) {
-  const fs::path community = state.target_path;
-  const auto baselines = candidate_baselines(state);
-  TRY(const auto records, capture_bundle_registry_baseline(names_of(baselines), community));
-  for (const auto& baseline : baselines) {
-    const auto& name = baseline.package_name;
-    if (baseline.present) TRY(check_reviewer_baseline_snapshot(community / name, baseline));
-    else if (is_present(community / name)) return fail("Fresh reviewer baseline was not restored: {}", name);
-    if (!same_registry_baseline(find_registry_entry_for_package(records, name), baseline.registry_entry))
-      return fail("Native registry was not restored to the exact reviewer baseline.");
-  }
   return {};
 }
 

@@ -34,10 +34,7 @@ Result<ReviewerBaselines> plan_reviewer_restore(const fs::path& community, const
 
 /// Restores the `planned` folders, and the records and manuals of all `baselines`; all is on disk before this returns.
 /// After a failure or an interruption it can be planned and run again.
-Result<void> recover_reviewer_community_target(const ReviewerCandidateTestState& state,
-                                               const ReviewerBaselines& baselines, const ReviewerBaselines& planned);
-
-/// Folders and registry are as before the test, but for what a listing or a scan updates in a record.
-Result<void> verify_reviewer_baseline_restored(const ReviewerCandidateTestState& state);
+Result<void> recover_reviewer_community_target(ReviewerCandidateTestState& state, const ReviewerBaselines& baselines,
+                                               const ReviewerBaselines& planned);
 
 }  // namespace hub

@@ -21,9 +21,10 @@ BOOST_DESCRIBE_STRUCT(TestReviewerCandidateRequest, (),
 
 struct AbandonReviewerCandidateRequest {
   std::string candidate_id;
-  static constexpr RecordRules rules = closed_request_rules;
+  bool discards_receipt = false;  // else a test whose receipt waits is refused
+  static constexpr RecordRules rules = {.closed = true, .array_form = true, .may_be_missing = {"discards_receipt"}};
 };
-BOOST_DESCRIBE_STRUCT(AbandonReviewerCandidateRequest, (), (candidate_id))
+BOOST_DESCRIBE_STRUCT(AbandonReviewerCandidateRequest, (), (candidate_id, discards_receipt))
 
 struct GetReviewerCandidateResumeStateRequest {
   std::string candidate_id;

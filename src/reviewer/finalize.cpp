@@ -101,7 +101,7 @@ class FinalizationProofs {
 
   Result<void> prove_fresh_install(const InventoryDigest& unmanaged) {
     TRY(announce("unmanaged-quarantine-intent"));
-    TRY(const auto moved, quarantine_bundle_package_folders(community_, state_.candidate_id, names_));
+    TRY(const auto moved, quarantine_bundle_package_folders(state_, names_));
     if (bundle_package_folder_present(community_, names_))
       return fail("Fresh-install proof still has a bundle package folder in Community.");
 

@@ -29,13 +29,14 @@ Result<std::string> digest_payload(const ReviewerCandidateTestState& state) {
 Result<ReviewerTestResult> submit_and_conclude(const ReviewerCandidateTestState& state, std::string_view passed) {
   const auto acknowledged = submit_native_reviewer_receipt(state.candidate_id, state.pending_receipt);
   if (!acknowledged && acknowledged.error().code != reviewer_receipt_expired)
-    return std::unexpected(acknowledged.error());
+    return fail("{} La validation de ce test attend encore son envoi.", acknowledged.error().message);
   TRY(purge_reviewer_cache_and_recovery_files(state));
   if (!acknowledged)
     return fail(
         "The previous reviewer authorization expired after Community was safely restored. Start Prepare again to run a "
         "new simulator test.");
   ReviewerTestResult result{state.candidate_id, "passed", std::string(passed), {}, acknowledged->receipt_sha256};
+  result.quarantine_paths = state.quarantine_paths;
   if (!acknowledged->approval_eligible) {
     result.status = "recorded-superseded";
     result.message = "Le recu est scelle, mais un test plus recent doit etre termine avant approbation.";
@@ -113,7 +114,6 @@ Result<ReviewerTestResult> send_pending_receipt(const ReviewerCandidateTestState
 Result<ReviewerTestResult> run_reviewer_lifecycle_checks(const std::string& candidate_id) {
   TRY(const auto lock, lock_reviewer_candidate(candidate_id));
   TRY(const auto state, read_compatible_reviewer_state(candidate_id));
-  TRY(verify_reviewer_baseline_restored(state));
   if (state.pending_receipt.is_null()) return fail("Pending reviewer receipt is unavailable.");
   return submit_and_conclude(state, "Le recu natif termine a ete scelle dans Talvena.");
 }

@@ -19,7 +19,7 @@ Result<Json> build_native_reviewer_receipt(const HubReviewerDownloadTicket& tick
 /// acknowledges it, or says that it has expired.
 Result<ReviewerTestResult> send_pending_receipt(const ReviewerCandidateTestState& state);
 
-/// The same for a receipt that has waited, while Community is still as before the test. Takes the lock.
+/// The same for a receipt that has waited. Takes the lock.
 Result<ReviewerTestResult> run_reviewer_lifecycle_checks(const std::string& candidate_id);
 
 }  // namespace hub

@@ -164,6 +164,7 @@ Result<std::optional<ReviewerResumeState>> get_reviewer_candidate_resume_state(
   TRY(const auto state, find_reviewer_state(request.candidate_id));
   if (!state || !is_candidate_registered(*state)) return std::nullopt;
   if (is_consistent_reviewer_state(*state) && state->target_token != request.target_token) return std::nullopt;
+  TRY(require_community_mounted(*state));
   TRY(const auto target, resolve_selected_community_folder(request.target_token, request.target_simulator_id));
   if (!is_requested(*state, request)) return protected_state_mismatch();
   TRY(auto resumed, compute_reviewer_resume_state(*state, target, request.target_token));

@@ -9,12 +9,15 @@ inline constexpr char installed_for_test[] = "installed-for-test";
 
 struct ReviewerTestResult {
   std::string candidate_id;
-  std::string status;  // installed-for-test, uninstalled, passed, recorded-superseded or abandoned
+  std::string status;  // installed-for-test, uninstalled, passed, recorded-superseded, abandoned or not-active
   std::string message;
   std::vector<std::string> lifecycle_checks;
   std::optional<std::string> receipt_sha256;
+  std::optional<std::vector<std::string>> quarantine_paths;
+  static constexpr RecordRules rules{.left_out = {"quarantine_paths"}};
 };
-BOOST_DESCRIBE_STRUCT(ReviewerTestResult, (), (candidate_id, status, message, lifecycle_checks, receipt_sha256))
+BOOST_DESCRIBE_STRUCT(ReviewerTestResult, (),
+                      (candidate_id, status, message, lifecycle_checks, receipt_sha256, quarantine_paths))
 
 struct ReviewerResumeState {
   std::string candidate_id;

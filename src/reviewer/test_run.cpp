@@ -115,11 +115,16 @@ Result<ReviewerTestResult> abandon_reviewer_candidate(const AbandonReviewerCandi
   TRY(follow_moved_community(id));
   TRY(const auto lock, lock_reviewer_candidate(id));
   TRY(auto state, find_reviewer_state(id));
-  if (!state) return ReviewerTestResult{id, "abandoned", "Aucun test local n'etait actif pour ce candidat."};
-  // Once the restored folder has changed, the receipt can no longer be sent, and would hold the add-on for good.
-  const bool is_receipt_void = !state->pending_receipt.is_null() && !verify_reviewer_baseline_restored(*state);
-  TRY(is_receipt_void ? purge_reviewer_cache_and_recovery_files(*state) : undo_reviewer_run(*state));
-  return ReviewerTestResult{id, "abandoned", "Le test local a ete abandonne et Community a ete restaure."};
+  if (!state) return ReviewerTestResult{id, "not-active", "Aucun test local n'etait actif pour ce candidat."};
+  // Community was restored before the receipt was written.
+  const bool has_only_records = !state->pending_receipt.is_null() && request.discards_receipt;
+  TRY(has_only_records ? purge_reviewer_cache_and_recovery_files(*state) : undo_reviewer_run(*state));
+  return ReviewerTestResult{.candidate_id = id,
+                            .status = "abandoned",
+                            .message = has_only_records
+                                           ? "La validation de ce test a été abandonnée. Community n’a pas été modifié."
+                                           : "Le test local a ete abandonne et Community a ete restaure.",
+                            .quarantine_paths = state->quarantine_paths};
 }
 
 Result<void> recover_reviewer_test(const std::string& candidate_id) {

@@ -47,16 +47,15 @@ bool bundle_package_folder_present(const fs::path& community, const std::vector<
   return std::ranges::any_of(package_names, [&](const auto& name) { return is_present(community / name); });
 }
 
-Result<std::vector<fs::path>> quarantine_bundle_package_folders(const fs::path& community,
-                                                                const std::string& candidate_id,
+Result<std::vector<fs::path>> quarantine_bundle_package_folders(ReviewerCandidateTestState& state,
                                                                 const std::vector<std::string>& package_names) {
-  TRY(clear_reviewer_quarantine(community, candidate_id, {})
-          .or_say("Unable to clear the previous reviewer quarantine: "));
+  const fs::path community = state.target_path;
+  TRY(clear_reviewer_quarantine(state, {}).or_say("Unable to clear the previous reviewer quarantine: "));
   std::vector<fs::path> moved;
   for (const auto& name : package_names) {
     if (!is_present(community / name)) continue;
     const auto move_below = [&](const fs::path& parent) -> Result<fs::path> {
-      TRY(const auto quarantine, reviewer_quarantine_folder(parent, candidate_id));
+      TRY(const auto quarantine, reviewer_quarantine_folder(parent, state.candidate_id));
       TRY(create_folders(quarantine).or_say("Unable to create reviewer quarantine: "));
       TRY(move_no_replace(community / name, quarantine / name)
               .or_say(fmt::format("Unable to quarantine unmanaged reviewer files for {}: ", name)));
@@ -76,14 +75,17 @@ Result<void> return_quarantined_bundle_package_folders(const fs::path& community
   return remove_empty_folder(moved.front().parent_path()).or_say("Unable to clear the reviewer quarantine root: ");
 }
 
-Result<void> discard_tested_folder(const fs::path& community, const fs::path& folder,
+Result<void> discard_tested_folder(ReviewerCandidateTestState& state, const fs::path& folder,
                                    const ReviewerPackageBaseline& baseline) {
+  const fs::path community = state.target_path;
   TRY(const auto found, inspect_if_present(folder));  // a link that the user has put there is moved, not followed
   if (!found) return {};
   auto managed = read_managed_file_manifest(folder, baseline.package_name).value_or(std::vector<std::string>());
   managed.emplace_back(marker_name);
   if (!holds_only_own_work(folder, managed, baseline.snapshot_path)) {
-    TRY(move_folder_to_quarantine(community, folder));
+    TRY(const auto place, move_folder_to_quarantine(community, folder));
+    if (!state.quarantine_paths) state.quarantine_paths.emplace();
+    state.quarantine_paths->push_back(utf8_text(place));
     return {};
   }
   // Renamed to a staging folder first: half deleted, its files could no longer be told from the user's.
@@ -92,12 +94,13 @@ Result<void> discard_tested_folder(const fs::path& community, const fs::path& fo
   return remove_tree(community / aside);
 }
 
-Result<void> clear_reviewer_quarantine(const fs::path& community, const std::string& candidate_id,
+Result<void> clear_reviewer_quarantine(ReviewerCandidateTestState& state,
                                        std::span<const ReviewerPackageBaseline> baselines) {
+  const fs::path community = state.target_path;
   for (const auto& parent : {community.parent_path(), community}) {
-    TRY(const auto quarantine, reviewer_quarantine_folder(parent, candidate_id));
+    TRY(const auto quarantine, reviewer_quarantine_folder(parent, state.candidate_id));
     for (const auto& baseline : baselines)
-      TRY(discard_tested_folder(community, quarantine / baseline.package_name, baseline));
+      TRY(discard_tested_folder(state, quarantine / baseline.package_name, baseline));
     TRY(remove_tree(quarantine));
     TRY(clear_empty_reviewer_package_folder(quarantine.parent_path()));
   }

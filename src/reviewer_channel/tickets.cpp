@@ -76,7 +76,7 @@ Result<void> check_reviewer_download_ticket(const HubReviewerDownloadTicket& tic
   TRY(require_canonical_uuid(ticket.review_ticket_id, "reviewer receipt ticket identity"));
   if (ticket.receipt_nonce.size() != 43 || !is_ascii_identifier(ticket.receipt_nonce, "-_", 43))
     return fail("Reviewer receipt nonce is invalid.");
-  TRY(check_timestamp_window(ticket.receipt_expires_at, "reviewer receipt ticket expiry", max_receipt_lifetime));
+  TRY(check_timestamp_window(ticket.receipt_expires_at, "reviewer receipt ticket expiry", 13h));
   return {};
 }
 

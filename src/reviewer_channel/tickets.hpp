@@ -1,16 +1,12 @@
 #pragma once
 // Download tickets for private candidates. Nothing is cached or retried.
 
-#include <chrono>
 #include <stop_token>
 
 #include "base/url.hpp"
 #include "reviewer_channel/channel_records.hpp"
 
 namespace hub {
-
-/// How long after a ticket its receipt can be accepted, at most.
-inline constexpr std::chrono::hours max_receipt_lifetime(13);
 
 /// The ticket is for this candidate and run, has not expired, and meets the rules of check_reviewer_candidate(). A
 /// failure has the service's code when the authorisation is gone for good, and no other has a code.
