@@ -1,9 +1,18 @@
 // A reviewer tests a version before it is published.
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { control, eventually, makeProfile, openWindow, settings } from '../window.mjs'
-import { noneRunning, packagesIn, pairAccount, startSimulator } from './installing.mjs'
+import {
+  communityOf,
+  noneRunning,
+  operationsEnded,
+  packagesIn,
+  pairAccount,
+  startInstalls,
+  startSimulator,
+} from './installing.mjs'
 import { chooseSimulator, goTo } from './steps.mjs'
 
 const title = 'Refuge de la Dent Creuse'
@@ -21,13 +30,15 @@ afterEach(async () => {
   profile.remove()
 })
 
-const openCandidate = async () => {
+const openCandidate = async (query = 'refuge', name = title) => {
   await goTo(hub, 'Catalogue')
   await hub.choose('Privé')
   await hub.click('input[type=search]')
-  await hub.press('refuge')
+  await hub.script(() => document.activeElement.select())
+  await hub.press(query)
+  await hub.until(() => document.querySelectorAll('.addon-card').length === 1)
   await hub.click('.addon-open')
-  await hub.see(title, '.detail h2')
+  await hub.see(name, '.detail h2')
 }
 const restart = async () => {
   await hub.close()
@@ -95,4 +106,48 @@ test('only a reviewer sees the private channel, and a test that is abandoned lea
   await runStep('Abandonner et restaurer l’état précédent')
   await hub.see('Disponible', '.addon-card')
   assert.deepEqual(packagesIn(profile), [])
+})
+
+test('a corrected version replaces the one under test, and then gives way to the published one', async () => {
+  const name = 'Masse et centrage'
+  await pairAccount(hub, 'korva')
+  await startInstalls(hub, [name])
+  await operationsEnded(hub, 1)
+  const folder = join(communityOf(profile), packagesIn(profile)[0])
+  const notes = join(folder, 'settings.cfg')
+  const version = () => JSON.parse(readFileSync(join(folder, 'manifest.json'))).package_version
+  const published = version()
+  writeFileSync(notes, 'before')
+  const { slug } = (await control('GET', '/catalog')).findLast((line) => line.name === name)
+  const offer = async (number) => (await control('POST', '/reviews/candidates', { slug, version: number })).candidateId
+  const openVersion = async (number) => {
+    await goTo(hub, 'Catalogue')
+    await hub.choose('Privé')
+    await hub.choose('Actualiser')
+    await openCandidate(`masse ${number}`, name)
+  }
+
+  const first = await offer('8.0.0')
+  await openVersion('8.0.0')
+  await runStep('Installer')
+  writeFileSync(notes, 'tuned in flight')
+  await control('PATCH', '/account', { reviews: { [first]: { withdrawn: true } } })
+  await offer('8.0.1')
+  await openVersion('8.0.1')
+  await hub.choose('Installer')
+  await hub.click('dialog .button.primary:not([aria-disabled])')
+  await hub.see('La version 8.0.0 de cet add-on est en test dans ce dossier.', '.strip')
+  await hub.choose('Abandonner et restaurer l’état précédent')
+  await hub.click('dialog .button.primary:not([aria-disabled])')
+  await hub.see('_talvena-quarantine', '.operation.done')
+  assert.equal(version(), published)
+  assert.equal(readFileSync(notes, 'utf8'), 'before')
+  await stepEnded()
+
+  await runStep('Installer')
+  assert.equal(version(), '8.0.1')
+  await fly()
+  await runStep('Finaliser après mon essai')
+  await hub.see('contrôles validés', '.validation')
+  assert.equal(version(), published)
 })

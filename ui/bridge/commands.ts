@@ -473,8 +473,9 @@ export const testReviewerCandidate = (
     humanSimulatorTestConfirmed: phase === 'finalize',
   })
 
-export const abandonReviewerCandidate = (candidateId: string): Promise<ReviewerTestResult> =>
-  request('abandon_reviewer_candidate', { candidateId })
+/** Refused while a receipt waits to be sent, unless that may be lost. */
+export const abandonReviewerCandidate = (candidateId: string, discardsReceipt = false): Promise<ReviewerTestResult> =>
+  request('abandon_reviewer_candidate', { candidateId, discardsReceipt })
 
 // ---- update of the Hub itself -----------------------------------------------------------------------------------
 

@@ -313,6 +313,7 @@ export type ReviewerTestResult = {
   message: string
   lifecycleChecks: string[]
   receiptSha256?: Maybe<string>
+  quarantinePaths?: string[]
 }
 
 // ---- update of the Hub itself -----------------------------------------------------------------------------------

@@ -50,7 +50,7 @@ export const translateNative = (message: string): string => {
   if (linuxWording(message) !== undefined || Object.hasOwn(native, message)) return translate(message)
   for (const [pattern, key] of nativeTemplates) {
     const match = pattern.exec(message)
-    if (match) return translate(key, ...match.slice(1))
+    if (match) return translate(key, ...match.slice(1).map(translateNative))
   }
   return message
 }

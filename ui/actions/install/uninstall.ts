@@ -106,6 +106,11 @@ export const uninstallInstallation = async (addon: InstalledAddon, given?: Nativ
   const installation = given ?? entriesOn(installedRegistry, addon.id, selectedTarget?.targetToken)[0]
   if (!installation) return showNotice(translate('Cette installation locale n’existe plus dans le registre.'))
   if (isPrivateCandidateRecord(installation)) return managePrivateInstallation(installation)
+  await removeInstallation(addon, installation)
+}
+
+/** Also of a version under test, which only its own test may remove while there is one. */
+export const removeInstallation = async (addon: InstalledAddon, installation: NativeRegistryEntry): Promise<void> => {
   if (!isNativeRuntime() || !isNative(installation)) {
     return showNotice(translate('La désinstallation nécessite une installation réelle gérée par le Hub pour Windows.'))
   }

@@ -4,8 +4,10 @@ import type { ReviewerCandidatesResult } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { Generation } from '../../lib/generation'
 import { watch } from '../../lib/store'
+import { errorText } from '../../lib/text-rules'
 import { endAll } from '../../lib/ticker'
 import { accountScope } from '../../rules/account/identity'
+import { friendlyOperationError } from '../../rules/install/friendly-errors'
 import { setWork } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
 import { navigateTo, showNotice } from '../../state/navigation'
@@ -49,8 +51,10 @@ const readResumeStates = async (): Promise<void> => {
       ({ status, targetSimulatorId }) => status === 'installed-for-test' && targetSimulatorId === target?.simulatorId,
     )
   hub.setState({ resumedTests: new Map(resumed.map((test) => [test.candidateId, test])) })
-  if (answers.some(({ status }) => status === 'rejected'))
-    showNotice(translate('L’état local d’une version de test n’a pas pu être relu. Community n’a pas été modifié.'))
+  const failed = answers.find((answer) => answer.status === 'rejected')
+  if (!failed) return
+  const text = translate('L’état local d’une version de test n’a pas pu être relu. Community n’a pas été modifié.')
+  showNotice([text, friendlyOperationError(errorText(failed.reason))].filter(Boolean).join(' '))
 }
 
 export const selectCandidate = (selectedCandidateId: string): void => hub.setState({ selectedCandidateId })

@@ -8,15 +8,14 @@ import { clearNotice, navigateTo, openSettings, showNotice } from '../../state/n
 import { canViewPrivateChannel, privateCandidates } from '../../state/review'
 import { selectTarget } from '../install/targets'
 import { openCandidate, refreshReviewerChannel } from './channel'
-import { abandonLocalTest } from './test-phases'
+import { offerToAbandon } from './test-phases'
 
 /** Abandoning is all that works without the channel, and without it the add-on would stay locked. */
-const offerToAbandon = (entry: NativeRegistryEntry, message: string): void => {
+const reportUnmanageable = (entry: NativeRegistryEntry, message: string): void => {
   const candidateId = privateCandidateIdOf(entry)
   const addon = { id: entry.addonId, title: entry.packageName, version: entry.version }
-  const label = translate('Abandonner et restaurer l’état précédent')
-  const action = candidateId ? { label, run: () => abandonLocalTest({ candidateId, addon }) } : undefined
-  showNotice(message, { action })
+  if (candidateId) offerToAbandon({ candidateId, addon }, message)
+  else showNotice(message)
 }
 
 /** A version under test is changed only through the private channel, which needs a reviewer's account. */
@@ -29,13 +28,13 @@ export const managePrivateInstallation = (entry: NativeRegistryEntry): void => {
     refreshReviewerChannel()
     openCandidate(candidate.candidateId)
   } else if (canViewPrivateChannel(hub.getState())) {
-    offerToAbandon(
+    reportUnmanageable(
       entry,
       translate('Cette version privée n’est plus disponible ou doit être actualisée. Aucun fichier n’a été modifié.'),
     )
     navigateTo('review')
   } else {
-    offerToAbandon(
+    reportUnmanageable(
       entry,
       translate('Connectez votre compte administrateur et actualisez le canal privé pour gérer cette installation.'),
     )

@@ -1,13 +1,14 @@
 /** The steps of a reviewer's test: install, repair, uninstall, finalise, abandon. */
 import { abandonReviewerCandidate, testReviewerCandidate } from '../../bridge/commands'
-import { isCancellation } from '../../bridge/errors'
-import type { HubReviewCandidate, ReviewerPhase, ReviewerTestResult } from '../../bridge/records'
+import { type HubNativeError, isCancellation } from '../../bridge/errors'
+import type { HubReviewCandidate, ReviewerPhase, ReviewerTestResult, SelectedTarget } from '../../bridge/records'
 import { formatFileSize } from '../../i18n/format'
-import { translate } from '../../i18n/translate'
+import { translate, translateNative } from '../../i18n/translate'
 import { errorText } from '../../lib/text-rules'
 import { accountScope } from '../../rules/account/identity'
+import { entriesOn, privateCandidateIdOf } from '../../rules/install/installations'
 import { simulatorLabel } from '../../rules/install/targets'
-import { isSameCandidate } from '../../rules/review/candidates'
+import { isInstallationOf, isSameCandidate } from '../../rules/review/candidates'
 import { during, mayStart } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { clearNotice, showNotice } from '../../state/navigation'
@@ -17,6 +18,7 @@ import { startOperation } from '../install/operations'
 import { reloadRegistry } from '../install/registry'
 import { chooseTargets } from '../install/target-choice'
 import { selectTarget } from '../install/targets'
+import { removeInstallation } from '../install/uninstall'
 import { refreshReviewerChannel } from './channel'
 
 /** All that an activity record needs to know of a candidate, which the channel may no longer list. */
@@ -56,15 +58,42 @@ const readAgain = async (head: ReturnType<typeof recordHead>, result?: ReviewerT
   refreshReviewerChannel()
 }
 
-const confirmPhase = async ({ addon: { title, version } }: Tested, phase: ReviewerPhase): Promise<boolean> => {
+const confirmPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Promise<boolean> => {
+  const { title, version } = candidate.addon
   if (phase === 'uninstall') {
     const text = translate`Désinstaller ${title} ${version} ? Les fichiers ajoutés manuellement seront conservés.`
-    return askUser({ label: translate('Désinstaller'), text })
+    const loss = translate(
+      ' La version publiée que ce test remplace ne reviendra pas. Pour la retrouver, choisissez plutôt « Abandonner et restaurer l’état précédent ».',
+    )
+    return askUser({ label: translate('Désinstaller'), text: candidate.predecessor ? text + loss : text })
   }
   if (phase !== 'finalize') return true
   const text = translate`Confirmez-vous avoir lancé ${title} ${version} dans le simulateur et vérifié son fonctionnement ?`
-  return askUser({ label: translate('Finaliser après mon essai'), text })
+  const change = translate(
+    ' Un dossier modifié pendant le test sera mis de côté dans _talvena-quarantine, et les réglages d’avant le test reviendront.',
+  )
+  return askUser({ label: translate('Finaliser après mon essai'), text: text + change })
 }
+
+/** For a test that is in the way. */
+export const offerToAbandon = (tested: Tested, message: string, title?: string): void => {
+  const label = translate('Abandonner et restaurer l’état précédent')
+  showNotice(message, { title, action: { label, run: () => abandonLocalTest(tested) } })
+}
+
+/** Another version of the add-on that is under test in this folder. The channel may no longer list it. */
+const findOtherTest = (candidate: HubReviewCandidate, target: SelectedTarget): Tested | undefined => {
+  const { addon } = candidate
+  for (const entry of entriesOn(hub.getState().installedRegistry, addon.id, target.targetToken)) {
+    const candidateId = privateCandidateIdOf(entry)
+    if (candidateId && !isInstallationOf(candidate, entry))
+      return { candidateId, addon: { ...addon, version: entry.version } }
+  }
+  return undefined
+}
+
+/** The test has ended, but for its receipt, which the service has not accepted. */
+const isReceiptPending = (failure: unknown): boolean => (failure as HubNativeError | null)?.code === 'receipt_pending'
 
 const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Promise<void> => {
   const account = accountScope(hub.getState().hubAccount)
@@ -75,6 +104,11 @@ const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Pr
     target = chosen.target
   }
   if (!target) return showNotice(translate("Choisissez d'abord un dossier Community détecté par le Hub pour ce test."))
+  const otherTest = phase === 'prepare' && findOtherTest(candidate, target)
+  if (otherTest) {
+    const text = translate`La version ${otherTest.addon.version} de cet add-on est en test dans ce dossier. Abandonnez ce test, puis installez la version ${candidate.addon.version}.`
+    return offerToAbandon(otherTest, text)
+  }
   if (!(await confirmPhase(candidate, phase))) return
   if (accountScope(hub.getState().hubAccount) !== account || !isCandidateCurrent(candidate))
     return reportChangedAccess()
@@ -89,17 +123,21 @@ const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Pr
   try {
     result = await testReviewerCandidate(candidate.candidateId, head.id, phase, target.simulatorId, target.targetToken)
     const receipt = result.receiptSha256 ? translate`Reçu SHA-256 ${result.receiptSha256}` : undefined
+    operation.update({ quarantinePaths: result.quarantinePaths })
     if (result.status !== 'abandoned') operation.finish('done', done ? translate(done) : result.message, receipt)
     else {
       operation.finish('cancelled', translate('Opération annulée.'), result.message)
-      showNotice(result.message) // why the test has ended, such as an expired receipt
+      showNotice(translateNative(result.message)) // why the test has ended, such as an expired receipt
     }
   } catch (failure) {
     const text = errorText(failure)
     if (isCancellation(text)) operation.finish('cancelled', translate('Opération annulée.'))
     else {
       operation.finish('error', translate('L’opération n’a pas pu être terminée.'), text)
-      showNotice(text || translate('Le test natif de ce candidat a échoué.'))
+      if (isReceiptPending(failure)) {
+        const title = translate('Le test est terminé, mais Talvena n’a pas encore reçu sa validation.')
+        offerToAbandon(candidate, text, title)
+      } else showNotice(text || translate('Le test natif de ce candidat a échoué.'))
     }
   }
   await readAgain(head, result)
@@ -111,11 +149,34 @@ export const runReviewerPhase = async (candidate: HubReviewCandidate, phase: Rev
   await during(['review'], () => runPhase(candidate, phase))
 }
 
+/** Undefined if the user keeps a test that has only its receipt left to send. */
+const abandon = async (candidateId: string): Promise<ReviewerTestResult | undefined> => {
+  try {
+    return await abandonReviewerCandidate(candidateId)
+  } catch (failure) {
+    if (!isReceiptPending(failure)) throw failure
+    const text = translate(
+      'Ce test est terminé et Community est déjà restauré, mais Talvena n’a pas encore reçu sa validation. Si vous l’abandonnez, cette preuve est perdue et le test est à refaire.',
+    )
+    const isLost = await askUser({ label: translate('Abandonner la validation'), text })
+    return isLost ? abandonReviewerCandidate(candidateId, true) : undefined
+  }
+}
+
+/** When the package cache was emptied by hand, nothing is known of the test any more. */
+const offerToUninstall = async ({ candidateId, addon }: Tested): Promise<void> => {
+  const { installedRegistry } = hub.getState()
+  const installation = [...installedRegistry.values()].find((entry) => privateCandidateIdOf(entry) === candidateId)
+  if (installation)
+    await removeInstallation({ id: addon.id, name: addon.title, package: { formatVersion: '' } }, installation)
+}
+
 /** Needs neither the channel nor the account: it is the way out of a test whose candidate or reviewer role is gone. */
 export const abandonLocalTest = async (tested: Tested): Promise<void> => {
   const { title, version } = tested.addon
   const text = translate`Abandonner le test local de ${title} ${version} et restaurer l’état précédant ce test ? Les modifications ajoutées dans ce package pendant le test seront perdues.`
   if (!mayStart('folderChange')) return
+  let result: ReviewerTestResult | undefined
   await during(['review'], async () => {
     if (!(await askUser({ label: translate('Abandonner et restaurer l’état précédent'), text }))) return
     clearNotice()
@@ -125,16 +186,18 @@ export const abandonLocalTest = async (tested: Tested): Promise<void> => {
       isAbandon: true,
       message: translate('Restauration de l’état précédent…'),
     })
-    let result: ReviewerTestResult | undefined
     try {
-      result = await abandonReviewerCandidate(tested.candidateId)
-      operation.finish('done', translate('État précédent restauré.'))
+      result = await abandon(tested.candidateId)
+      operation.update({ quarantinePaths: result?.quarantinePaths })
+      if (result) operation.finish('done', result.message)
+      else operation.finish('cancelled', translate('Opération annulée.'))
     } catch (failure) {
       operation.finish('error', translate('Restauration interrompue.'), errorText(failure))
       showNotice(errorText(failure) || translate("Le test local n'a pas pu etre restaure."))
     }
     await readAgain(head, result)
   })
+  if (result?.status === 'not-active') await offerToUninstall(tested)
 }
 
 export const abandonReviewerTest = async (candidate: HubReviewCandidate): Promise<void> =>

@@ -165,8 +165,19 @@ export default {
     'First choose a Community folder detected by the Hub for this test.',
   'Désinstaller {0} {1} ? Les fichiers ajoutés manuellement seront conservés.':
     'Uninstall {0} {1}? Files you added manually will be kept.',
+  'La version publiée que ce test remplace ne reviendra pas. Pour la retrouver, choisissez plutôt « Abandonner et restaurer l’état précédent ».':
+    'The published version that this test replaces will not come back. To get it back, choose “Abandon and restore the previous state” instead.',
   'Confirmez-vous avoir lancé {0} {1} dans le simulateur et vérifié son fonctionnement ?':
     'Do you confirm that you started {0} {1} in the simulator and checked that it works?',
+  'Un dossier modifié pendant le test sera mis de côté dans _talvena-quarantine, et les réglages d’avant le test reviendront.':
+    'A folder that changed during the test will be set aside in _talvena-quarantine, and the settings from before the test will return.',
+  'La version {0} de cet add-on est en test dans ce dossier. Abandonnez ce test, puis installez la version {1}.':
+    'Version {0} of this add-on is under test in this folder. Abandon that test, then install version {1}.',
+  'Le test est terminé, mais Talvena n’a pas encore reçu sa validation.':
+    'The test is finished, but Talvena has not received its validation yet.',
+  'Ce test est terminé et Community est déjà restauré, mais Talvena n’a pas encore reçu sa validation. Si vous l’abandonnez, cette preuve est perdue et le test est à refaire.':
+    'This test is finished and Community is already restored, but Talvena has not received its validation yet. If you abandon it, this proof is lost and the test must be done again.',
+  'Abandonner la validation': 'Abandon the validation',
   'Téléchargement et installation du candidat privé.': 'Downloading and installing the test version.',
   'Réparation de l’add-on.': 'Repairing the add-on.',
   'Désinstallation en cours…': 'Uninstalling…',
@@ -181,7 +192,6 @@ export default {
   'Abandonner le test local de {0} {1} et restaurer l’état précédant ce test ? Les modifications ajoutées dans ce package pendant le test seront perdues.':
     'Abandon the local test of {0} {1} and restore the state before this test? A folder that you changed during the test will be set aside in _talvena-quarantine.',
   'Restauration de l’état précédent…': 'Restoring the previous state…',
-  'État précédent restauré.': 'Previous state restored.',
   'Restauration interrompue.': 'Restoration interrupted.',
   "Le test local n'a pas pu etre restaure.": 'The local test could not be restored.',
   'Annulation en cours…': 'Cancelling…',

@@ -94,13 +94,13 @@ const CandidateButtons = ({ candidate, state }: CandidateProps) => {
 }
 
 /**
- * Opens when the version is installed for the test, and then stays as the reviewer leaves it. Its buttons also work
- * without a known test: one whose receipt is still to be sent, or whose last step was cut short, has no state to resume.
+ * Opens when the version is installed, and then stays as the reviewer leaves it. Its buttons also work without a known
+ * test: one whose receipt is still to be sent, or whose last step was cut short, has no state to resume.
  */
 const Validation = ({ candidate, state }: CandidateProps) => {
   const isIdle = useMayStart('folderChange')
   const [isOpen, setOpen] = useState(false)
-  if (state.installed && !isOpen) setOpen(true)
+  if ((state.installed || state.onTarget) && !isOpen) setOpen(true)
   const checks = state.result?.lifecycleChecks ?? []
   return (
     <details className="dock validation fold" open={isOpen}>

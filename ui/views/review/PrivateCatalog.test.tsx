@@ -26,6 +26,7 @@ const entry = {
   catalogId: `review-candidate:${candidateId}`,
   addonId: 'fjord',
   packageName: 'fjord',
+  managedFiles: ['fjord/manifest.json', 'fjord/layout.json'],
   creatorAddonVersionId: 'fjord-2',
   version: '2.0.0',
   sourceChecksum: 'sha256-ab',
@@ -34,7 +35,13 @@ const entry = {
   targetName: 'Community',
   targetToken: msfs2024.targetToken,
 } as NativeRegistryEntry
-const underTest = { candidateId, targetSimulatorId: 'msfs-2024', status: 'installed-for-test', lifecycleChecks: [] }
+const underTest = {
+  candidateId,
+  message: '',
+  targetSimulatorId: 'msfs-2024',
+  status: 'installed-for-test',
+  lifecycleChecks: [],
+}
 
 let native: FakeNative
 let stopWatching: () => void
@@ -147,8 +154,65 @@ test.each([
   act(() => void hub.getState().notice?.action?.run())
   await choose('Abandonner et restaurer l’état précédent')
   await idle()
-  expect(native.requests('abandon_reviewer_candidate')).toEqual([{ candidateId }])
+  expect(native.requests('abandon_reviewer_candidate')).toEqual([{ candidateId, discardsReceipt: false }])
   expect(hub.getState().installedRegistry.size).toBe(0)
+})
+
+const corrected = {
+  ...candidate,
+  candidateId: '5c2f9d10-3b7e-4f61-9a58-2d4e6f801234',
+  addon: { ...candidate.addon, versionId: 'fjord-3', version: '2.0.1' },
+} as HubReviewCandidate
+
+test('a corrected version is installed after the one in its way has been abandoned, though it is not listed', async () => {
+  Object.assign(native.answers, {
+    detect_msfs_community_folders: [msfs2024],
+    abandon_reviewer_candidate: { ...underTest, status: 'abandoned', quarantinePaths: ['/sim/aside/fjord'] },
+  })
+  await offer(corrected)
+  act(() => openCandidate(corrected.candidateId))
+  const install = async () => {
+    await choose('Installer')
+    await idle()
+  }
+  await install()
+  expect(native.commands()).not.toContain('test_reviewer_candidate')
+  expect(hub.getState().notice?.message).toMatch(/^La version 2\.0\.0 de cet add-on est en test/)
+
+  native.answers.get_installed_addons = []
+  act(() => void hub.getState().notice?.action?.run())
+  await choose('Abandonner et restaurer l’état précédent')
+  await idle()
+  expect(hub.getState().operations[0]?.quarantinePaths).toEqual(['/sim/aside/fjord'])
+  await install()
+  expect(native.requests('test_reviewer_candidate')).toMatchObject([{ candidateId: corrected.candidateId }])
+})
+
+test('a receipt that waits is lost only after a question of its own', async () => {
+  native.answers.abandon_reviewer_candidate = ({ discardsReceipt }: { discardsReceipt: boolean }) =>
+    discardsReceipt
+      ? { ...underTest, status: 'abandoned' }
+      : Promise.reject({ code: 'receipt_pending', message: 'Un recu termine attend encore son envoi.' })
+  for (const answer of ['Annuler', 'Abandonner la validation']) {
+    await confirm('Abandonner et restaurer l’état précédent')
+    await screen.findByText(/cette preuve est perdue/)
+    await choose(answer)
+    await idle()
+  }
+  expect(hub.getState().operations.map(({ status }) => status)).toEqual(['done', 'cancelled'])
+})
+
+test('a version whose test is unknown can be uninstalled like any add-on', async () => {
+  Object.assign(native.answers, {
+    abandon_reviewer_candidate: { ...underTest, status: 'not-active' },
+    detect_msfs_community_folders: [msfs2024],
+    uninstall_addon_package: null,
+  })
+  await confirm('Abandonner et restaurer l’état précédent')
+  await screen.findByText('Désinstaller cet add-on ?')
+  await choose('Désinstaller')
+  await idle()
+  expect(native.commands()).toContain('uninstall_addon_package')
 })
 
 test('an opened candidate takes the focus once, and not from the search field', async () => {
