@@ -177,8 +177,9 @@ const runRoots = async (batch: Batch, roots: readonly InstallRoot[]) => {
         }),
     })
     const planned = new Set(roots.map(({ addon }) => addon.id))
-    const [status, text] = outcome(totals, addons.filter((addon) => !planned.has(addon.id)).length)
-    summary.finish(status, text)
+    const unplanned = addons.filter((addon) => !planned.has(addon.id)).length
+    const [status, text] = outcome(totals, unplanned)
+    summary.update({ status, message: text, notifyOnSuccess: status === 'done' && unplanned > 0 })
     if (status !== 'done') return
     // Only its publication tells that a card needs nothing, and a finished batch has no row of its own.
     if (started === 0) reportInstalled(batch, roots)

@@ -54,9 +54,9 @@ export const canPause = (record: OperationRecord): boolean =>
   !record.pausePending &&
   (record.paused === true || record.transfer?.stage === 'download')
 
-/** A batch stands for its installs: it shows only when it failed and none of them tells why. */
+/** A batch stands for its installs: it shows when it left something out, or failed and none of them tells why. */
 export const shownOperations = (operations: readonly OperationRecord[]): OperationRecord[] =>
-  operations.filter(({ id, action, addonId, status }) => {
-    if (action !== 'queue' || addonId !== 'queue') return true
+  operations.filter(({ id, action, addonId, status, notifyOnSuccess }) => {
+    if (action !== 'queue' || addonId !== 'queue' || notifyOnSuccess) return true
     return status === 'error' && !operations.some((other) => other.parentOperationId === id && other.status === 'error')
   })

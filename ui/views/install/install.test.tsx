@@ -162,6 +162,21 @@ describe('a batch', () => {
     ])
   })
 
+  test('says when it leaves an add-on out that the chosen simulators cannot take', async () => {
+    const addons = await makeCards({}, signedFor(msfs2020))
+    const { nextInstall } = setUp(addons)
+    saveTargetChoice([targetOf(msfs2024)])
+    const batch = runBatchInstall({ addons, label: 'File' })
+    const install = await nextInstall()
+    expect(shownOperations(state().operations)).toHaveLength(1)
+    install.succeed()
+    await batch
+    expect(shownOperations(state().operations).map(({ message }) => message)).toEqual([
+      'Installé',
+      '1 installation(s) terminée(s). 1 add-on reste dans votre sélection.',
+    ])
+  })
+
   test('leaves the drawer closed when the user looks at another view meanwhile', async () => {
     const addons = await makeCards({}, {})
     const { nextInstall } = setUp(addons)
