@@ -102,15 +102,27 @@ const validatePrerequisiteReport = (answer: unknown, request: PrerequisiteReques
   return report
 }
 
-const reports = new LruCache<PrerequisiteReport>(32, Infinity, 30_000)
+/** What was found while the page held this listing of the installed add-ons. */
+const newKnowledge = (installed?: object) => ({
+  installed,
+  reports: new LruCache<PrerequisiteReport>(32, Infinity, 30_000),
+  share: shareRunning<PrerequisiteReport>(),
+})
+let knowledge = newKnowledge()
 const inspections = new Gate(8)
-const share = shareRunning<PrerequisiteReport>()
 
-/** Returns a recent report unless `refresh` is set. Beyond eight inspections at once it fails instead of waiting. */
+type LoadOptions = { refresh?: boolean; installed?: object }
+
+/**
+ * Returns a recent report unless `refresh` is set or the installed add-ons have changed. Beyond eight inspections at once
+ * it fails instead of waiting.
+ */
 export const loadPrerequisites = async (
   request: PrerequisiteRequest,
-  { refresh = false } = {},
+  { refresh = false, installed }: LoadOptions = {},
 ): Promise<PrerequisiteReport> => {
+  if (knowledge.installed !== installed) knowledge = newKnowledge(installed)
+  const { reports, share } = knowledge
   const inspect = async () => {
     const report = validatePrerequisiteReport(await inspectPrerequisites(request.payload), request)
     reports.set(request.key, report)

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, render, screen } from '@testing-library/react'
+import { act, cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { PrerequisitesRequest } from '../../bridge/records'
@@ -37,7 +37,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('it counts and details the report, reuses it, and asks again on demand', async () => {
+test('it counts and details the report, reuses it, and asks again after an install and on demand', async () => {
   const target = newTarget()
   const detected = [{ ...target, label: 'MSFS 2024', path: '/p/Community', exists: true, source: 'user-cfg' }]
   const native = fakeNative({ detect_msfs_community_folders: detected, [command]: report({}) })
@@ -51,6 +51,9 @@ test('it counts and details the report, reuses it, and asks again on demand', as
   render(<PrerequisitesPanel addon={addon} mayStart />)
   await screen.findByText('2 manquants')
   expect(native.requests(command)).toHaveLength(1)
+  native.answers[command] = report({ items: items.slice(0, 2) })
+  act(() => hub.setState({ installedRegistry: new Map() }))
+  await screen.findByText('1 manquant')
 
   native.answers[command] = () => Promise.reject('The folder is gone.')
   await userEvent.click(screen.getByRole('button', { name: 'Actualiser' }))

@@ -47,15 +47,16 @@ export const usePrerequisiteTargets = (addon: CatalogAddon, mayStart: boolean) =
 type Outcome = { status: 'impossible' | 'loading' | 'failed' | 'done'; report?: PrerequisiteReport }
 export type Inspection = Outcome & { key: string; target: SelectedTarget }
 
-/** One inspection for each target. While it is refreshed, a target keeps its last report. */
+/** One inspection for each target, and another when an add-on was installed or removed. Meanwhile the last report stays. */
 export const useInspections = (addon: CatalogAddon, targets: readonly SelectedTarget[]) => {
   const requests = targets.map((target) => ({ target, request: buildPrerequisiteRequest(addon, target) }))
   const scope = JSON.stringify(requests)
-  const [run, setRun] = useState({ scope, refresh: false })
+  const installed = useHub((state) => state.installedRegistry)
+  const [run, setRun] = useState({ scope, installed, refresh: false })
   const [outcomes, setOutcomes] = useState<Record<string, Outcome & { run: typeof run }>>({})
-  if (run.scope !== scope) {
-    setRun({ scope, refresh: false })
-    setOutcomes({})
+  if (run.scope !== scope || run.installed !== installed) {
+    setRun({ scope, installed, refresh: false })
+    if (run.scope !== scope) setOutcomes({})
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other requests make a new run
@@ -85,5 +86,5 @@ export const useInspections = (addon: CatalogAddon, targets: readonly SelectedTa
       status: outcome?.run === run ? outcome.status : 'loading',
     }
   })
-  return { inspections, refresh: () => setRun({ scope, refresh: true }) }
+  return { inspections, refresh: () => setRun({ scope, installed, refresh: true }) }
 }
