@@ -59,7 +59,7 @@ test('a link to what the site has just published acts at once, and is acknowledg
   assert.deepEqual([await acknowledgements(), await requests('GET', '/api/catalog-index.json')], [1, 1])
 })
 
-test('a link shows the sheet where large text puts it below the list', async () => {
+test('a link shows the sheet, and its question, where large text puts them below the list', async () => {
   await hub.close()
   hub = await openWindow({ profile, environment: { GDK_DPI_SCALE: '2' } })
   await hub.tabTo('Catalogue')
@@ -68,6 +68,13 @@ test('a link shows the sheet where large text puts it below the list', async () 
   await sendLink(profile, 'talvena-hub://open?slug=vent-de-travers')
   await hub.see('25–39 sur 39') // so the list has followed
   await hub.until(() => document.querySelector('.detail h2').getBoundingClientRect().top < innerHeight)
+  await sendLink(profile, await siteLink('Sterne 600', { source: 'elsewhere' }))
+  await hub.see('Installation demandée', '.dock')
+  await hub.until(() => {
+    const [title, button] = ['#addon-title', '.dock .button'].map((css) => document.querySelector(css))
+    const { top, bottom } = button.getBoundingClientRect()
+    return title.getBoundingClientRect().top >= 0 && top > 0 && bottom <= innerHeight
+  })
 })
 
 test('any other form waits on the sheet for each click until it is confirmed, also when its acknowledgement stays silent', async () => {
