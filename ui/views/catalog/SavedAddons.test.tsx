@@ -4,12 +4,18 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { watchSavedAddons } from '../../actions/account/saved-addons'
 import { type FakeNative, fakeNative } from '../../bridge/testing/native'
 import { setLanguagePreference } from '../../i18n/language'
+import { hosts, webOrigin } from '../../lib/settings'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { makeAddons } from '../../rules/catalog/testing/addons'
 import { type HubState, hub, initialState } from '../../state/hub-state'
 import { CatalogView } from './CatalogView'
 
-const account = { status: 'connected', message: '', deviceId: 'first' } as const
+const account = {
+  status: 'connected',
+  message: '',
+  deviceId: 'first',
+  baseUrl: `https://${hosts.staging}`,
+} as const
 const wait = (ms = 100) => act(() => vi.advanceTimersByTimeAsync(ms))
 const change = (changes: Partial<HubState>) => act(() => hub.setState(changes))
 const bookmarks = () => screen.queryAllByRole('button', { name: /Voir plus tard : / })
@@ -56,6 +62,13 @@ test('the filter lists the saved add-ons, and has no effect without an account',
   await wait()
   expect(screen.getByText('2 add-ons sur 2')).toBeTruthy()
   expect(bookmarks()).toEqual([])
+})
+
+test('an account on a host without these lists is offered none', async () => {
+  const asked = loads()
+  change({ hubAccount: { ...account, baseUrl: webOrigin } })
+  await wait()
+  expect([bookmarks(), screen.queryByText('Voir plus tard'), loads()]).toEqual([[], null, asked])
 })
 
 test('a failed toggle keeps the bookmark and disables all of them until a retry succeeds', async () => {
