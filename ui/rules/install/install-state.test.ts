@@ -208,8 +208,7 @@ describe('the catalogue’s marks', () => {
     ['both, one outdated', [{}, { ...old, version: '0.9' }], both, msfs2024, 'update old, in msfs-2024 msfs-2020'],
     ['the simulator’s other folder', [other], [msfs2024], msfs2024, 'healthy other, in msfs-2024'],
     ['a simulator that is not chosen', [old], [msfs2024], msfs2020, 'none'],
-    ['the selected folder, none being chosen', [old, {}], null, msfs2020, 'healthy old, in msfs-2020'],
-    ['a folder while nothing is selected', [old], null, null, 'none'],
+    ['any simulator while none is chosen', [old, {}], null, msfs2024, 'healthy token, in msfs-2024 msfs-2020'],
   ])('for an add-on in %s', async (_, entries, chosen, selected, expected) => {
     const [addon] = (await makeAddons({})) as [CatalogAddon]
     const registry = indexRegistryEntries(entries.map((changes) => makeEntry(addon, changes)))

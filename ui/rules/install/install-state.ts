@@ -289,8 +289,8 @@ type FolderScan = { target: SelectedTarget; diskChecks: ReadonlyMap<string, Disk
 const urgency = ({ integrity: { status } }: Installation): number => ['repair', 'update'].indexOf(status)
 
 /**
- * By add-on id, in all Community folders of the chosen simulators; in those of the selected folder's simulator while none
- * was chosen. Of several installations that need the same, the selected folder's comes first.
+ * By add-on id, in all Community folders of the chosen simulators, and everywhere while none was chosen. Of several
+ * installations that need the same, the selected folder's comes first.
  */
 export const installedInSimulators = (
   catalog: readonly CatalogAddon[],
@@ -300,11 +300,12 @@ export const installedInSimulators = (
   scan?: FolderScan,
 ): ReadonlyMap<string, InstalledAddon> => {
   const installed = new Map<string, InstalledAddon>()
-  const targets = chosen ?? (selected ? [selected] : [])
-  const nearby = [...registry.values()].filter((entry) =>
-    targets.some(
-      ({ targetToken, simulatorId }) => targetToken === entry.targetToken || simulatorId === entry.simulatorId,
-    ),
+  const nearby = [...registry.values()].filter(
+    (entry) =>
+      !chosen ||
+      chosen.some(
+        ({ targetToken, simulatorId }) => targetToken === entry.targetToken || simulatorId === entry.simulatorId,
+      ),
   )
   const isSelected = ({ targetToken }: NativeRegistryEntry) => targetToken === selected?.targetToken
   const byAddon = groupBy(
@@ -317,7 +318,7 @@ export const installedInSimulators = (
     const installations = [...groupBy(entries, ({ targetToken }) => targetToken)].map(([token, records]) => {
       const isHere = ({ targetToken }: SelectedTarget) => targetToken === token
       const diskCheck = scan && isHere(scan.target) ? scan.diskChecks.get(addon.id) : undefined
-      const target = targets.find(isHere) ?? (selected && isHere(selected) ? selected : undefined)
+      const target = chosen?.find(isHere) ?? (selected && isHere(selected) ? selected : undefined)
       return { entry: records[0], integrity: groupIntegrityState(addon, records, diskCheck, target) }
     })
     const first = installations.reduce((best, other) => (urgency(other) > urgency(best) ? other : best))

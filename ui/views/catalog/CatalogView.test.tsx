@@ -71,7 +71,7 @@ test('the sheet offers what the installation in the selected folder needs', asyn
   expect(actions()).toEqual(expect.arrayContaining(['Mettre à jour', 'Voir l’installation']))
   act(() => hub.setState(registry({ managedFiles: [] })))
   expect(actions()).toContain('Réparer')
-  act(() => hub.setState({ selectedTarget: null }))
+  act(() => hub.setState({ selectedTargets: [] }))
   expect(actions()).toContain('Installer')
 })
 
