@@ -63,6 +63,7 @@ export const formatTransferRate = (bytesPerSecond: number): string => {
 export const formatDownloadSize = (addon: { size?: string; package: { downloadSizeMb?: number } }): string => {
   const size = addon.package.downloadSizeMb
   if (size === undefined || !Number.isFinite(size) || size <= 0) return addon.size ?? ''
+  if (size < 0.1) return formatFileSize(size * 1024 ** 2)
   return size >= 1024 ? `${number(size / 1024, 1)} ${units()[3]}` : `${number(size, 1)} ${units()[2]}`
 }
 

@@ -82,6 +82,7 @@ test.each([
   [() => formatTransferRate(999_999), '999,999 ko/s', '999.999 kB/s'],
   [() => formatDownloadSize({ size: '?', package: { downloadSizeMb: 1536 } }), '1,5 Go', '1.5 GB'],
   [() => formatDownloadSize({ size: '?', package: { downloadSizeMb: 0 } }), '?', '?'],
+  [() => formatDownloadSize({ package: { downloadSizeMb: 1 / 64 } }), '16 Ko', '16 kB'],
   [() => formatDuration(3725), '1 h 2 min', '1 h 2 min'],
   [() => formatShortDate('2026-03-05T12:00:00Z'), '05 mars 2026', '05 Mar 2026'],
 ])('format %s', (format, french, english) => {

@@ -128,7 +128,7 @@ const Metrics = () => {
       <Metric value={installed} label={translate('Installés sur cet ordinateur')} onClick={showLibrary} />
       <Metric
         value={updates}
-        label={translate('Mises à jour disponibles')}
+        label={translate(updates === 1 ? 'Mise à jour disponible' : 'Mises à jour disponibles')}
         onClick={updates === undefined ? undefined : showUpdates}
       />
       <Metric value={offered} label={translate('Au catalogue')} onClick={showCatalog} />
