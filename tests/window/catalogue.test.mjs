@@ -49,6 +49,23 @@ describe('a newcomer', () => {
     await hub.see('1–24 sur 39')
   })
 
+  test('ticks add-ons in a row: the cards stay where they are', async () => {
+    hub = await openCatalogue({ settings: settings('fr', 'light') })
+    const placeOf = (name) =>
+      hub.script((title) => document.querySelector(`[title="${title}"]`).getBoundingClientRect().top, name)
+    for (const query of ['', 'sterne']) {
+      await hub.click('input[type=search]')
+      await hub.press(query)
+      await hub.see(query ? '2 add-ons sur 39' : '39 add-ons')
+      const place = await placeOf('Livrée Solenne pour Sterne 600')
+      for (const button of ['.addon-card:nth-child(2) .check', '.selection .icon-button']) {
+        await hub.click(button)
+        await hub.until((isShown) => (document.querySelector('.selection') !== null) === isShown, button[1] === 'a')
+        assert.equal(await placeOf('Livrée Solenne pour Sterne 600'), place)
+      }
+    }
+  })
+
   test('never loses the keyboard focus', async () => {
     hub = await openCatalogue({ settings: settings('fr', 'light') })
     await hub.click('.addon-card .check')
