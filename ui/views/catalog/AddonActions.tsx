@@ -89,7 +89,7 @@ export const AddonActions = ({ addon, installed }: { addon: CatalogAddon; instal
     <div className="detail-actions">
       {isSettled ? show('button primary') : <ActionButton {...main} busy={busy} refusal={blocked ?? main.refusal} />}
       <SelectionButton addon={addon} />
-      {isSettled && (
+      {isSettled && addon.compatibility.length > 1 && (
         <Button
           className="text-button flush"
           disabled={main.refusal !== undefined || blocked !== undefined}

@@ -9,6 +9,7 @@ import { setLanguagePreference } from '../../i18n/language'
 import { nativeModeMarker } from '../../lib/settings'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { noCatalogFilters } from '../../rules/catalog/filter'
+import { simulatorIds } from '../../rules/catalog/simulators'
 import { makeAddons, makeCards, makeEntry } from '../../rules/catalog/testing/addons'
 import { indexRegistryEntries } from '../../rules/install/installations'
 import { hub, initialState } from '../../state/hub-state'
@@ -61,12 +62,14 @@ test('the list follows each key, and the sheet once typing pauses', async () => 
 test('the sheet offers what the installation in the selected folder needs', async () => {
   const [addon] = (await makeAddons({})) as [CatalogAddon]
   const registry = (changes: object) => ({ installedRegistry: indexRegistryEntries([makeEntry(addon, changes)]) })
-  show([addon], { selectedTarget: target, ...registry({}) })
+  show([{ ...addon, compatibility: simulatorIds }], { selectedTarget: target, ...registry({}) })
   const actions = () =>
     sheet()
       .getAllByRole('button')
       .map(({ textContent }) => textContent)
   expect(actions()).toEqual(expect.arrayContaining(['Voir l’installation', 'Installer sur un autre simulateur']))
+  act(() => hub.setState({ catalogItems: [{ ...addon, compatibility: ['msfs-2024'] }] }))
+  expect(actions()).not.toContain('Installer sur un autre simulateur')
   act(() => hub.setState(registry({ version: '0.9' })))
   expect(actions()).toEqual(expect.arrayContaining(['Mettre à jour', 'Voir l’installation']))
   act(() => hub.setState(registry({ managedFiles: [] })))
