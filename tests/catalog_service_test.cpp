@@ -170,6 +170,8 @@ TEST_F(Catalog, RefusesForgedIndexes) {
       {R"("contentLength": 16777216)", "Unable to fetch the Creator document: request failed."},
       {fmt::format(R"("redirect": "https://{}{}")", settings::web_host, index_path),
        "Creator document service returned HTTP 302."},
+      {R"("text": "<html>", "headers": {"Content-Type": "text/html; charset=utf-8"})",
+       "Creator document service returned a web page."},
       {R"("status": 304)", "Unsolicited compact index 304 response."},
       {R"("status": 503, "body": {"error": "creator_catalog_not_committed", "message": "Soon."})",
        "Aucun catalogue n’est disponible pour le moment. Les nouvelles installations sont indisponibles."},
@@ -185,7 +187,9 @@ TEST_F(Catalog, RefusesForgedIndexes) {
   const auto host = fmt::format("/hosts/{}", settings::api_host);
   control("PUT", host, R"({"connect": "refused"})");
   EXPECT_EQ(index_refusal(), "Unable to fetch the Creator document: network unavailable.");
-  control("PUT", host, R"({"connect": "open"})");
+  control("PUT", host, R"({"connect": "open", "certificate": "unknown-authority"})");
+  EXPECT_EQ(index_refusal(), "Unable to fetch the Creator document: network unavailable (untrusted certificate).");
+  control("PUT", host, R"({"certificate": "valid"})");
 
   EXPECT_EQ(state(), accepted);
   EXPECT_EQ(index_refusal(), "");

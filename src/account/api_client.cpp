@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "account/fields.hpp"
-#include "base/one_of.hpp"
 #include "base/settings.hpp"
 
 namespace hub {
@@ -12,9 +11,7 @@ namespace {
 using namespace std::chrono_literals;
 
 std::string describe_account_request_error(std::string_view label, HttpFailure kind) {
-  if (label.ends_with('.')) return std::string(label);
-  const bool is_offline = is_one_of(kind, {HttpFailure::unreachable, HttpFailure::timed_out, HttpFailure::certificate});
-  return fmt::format("{}{}", label, is_offline ? ": network unavailable." : ": request failed.");
+  return label.ends_with('.') ? std::string(label) : fmt::format("{}: {}.", label, describe_http_failure(kind));
 }
 
 Result<Json> parse_account_response_json(HttpResponse& response, std::size_t max_size) {

@@ -45,7 +45,7 @@ struct AccountRequest {
 /// How one endpoint words the failures of an exchange. A text that ends with a full stop is the whole message; any
 /// other is completed as shown.
 struct ExchangeTexts {
-  std::string_view unanswered;               // "TEXT: network unavailable." or "TEXT: request failed."
+  std::string_view unanswered;               // "TEXT: network unavailable.", for example
   bool expires = true;                       // 401 fails with `authorization_expired`; else it counts as `refused`
   std::pair<int, std::string_view> special;  // one more status with a message of its own
   std::string_view refused;                  // outside 200 to 299: "Talvena TEXT returned HTTP 500."

@@ -40,7 +40,8 @@ Result<void> write_secure_hub_session(const HubAccountMetadata& account, const C
   if (text.size() > max_session_size) return fail("Secure Hub session exceeds the Windows credential limit.");
   auto written = write_secret(place, text, pairing_of(account));
   explicit_bzero(text.data(), text.size());
-  if (!written) written.error().message = "Windows Credential Manager refused the Hub session.";
+  if (!written && !is_disk_full(written.error()))
+    written.error().message = "Windows Credential Manager refused the Hub session.";
   return written;
 }
 

@@ -76,11 +76,14 @@ struct ServiceRefusal {
 };
 BOOST_DESCRIBE_STRUCT(ServiceRefusal, (), (error, message))
 
+std::string media_type(const HttpResponse& response) {
+  const auto type = response.header("Content-Type").value_or("");
+  return ascii_lower(trim_white_space(type.substr(0, type.find(';'))));
+}
+
 /// The service explicitly says that it has no catalogue yet.
 bool is_not_committed_response(HttpResponse& response) {
-  const auto type = response.header("Content-Type").value_or("");
-  if (response.status() != 503 || ascii_lower(trim_white_space(type.substr(0, type.find(';')))) != "application/json")
-    return false;
+  if (response.status() != 503 || media_type(response) != "application/json") return false;
   const auto body = response.read_all(4096);
   if (!body || !*body) return false;
   const auto refusal = parse_record<ServiceRefusal>(**body);
@@ -88,10 +91,7 @@ bool is_not_committed_response(HttpResponse& response) {
 }
 
 std::unexpected<Failure> unable_to_fetch(const Failure& failure) {
-  const auto kind = failure.http;
-  return fail(
-      "Unable to fetch the Creator document: {}.",
-      kind == HttpFailure::unreachable || kind == HttpFailure::timed_out ? "network unavailable" : "request failed");
+  return fail("Unable to fetch the Creator document: {}.", describe_http_failure(failure.http));
 }
 
 Result<FetchedDocument> fetch_creator_document(const Url& url, std::size_t max_size, const std::string& entity_tag,
@@ -107,6 +107,8 @@ Result<FetchedDocument> fetch_creator_document(const Url& url, std::size_t max_s
     if (is_not_committed_response(*response)) return fail("creator_catalog_not_committed");
     return fail("Creator document service returned HTTP {}.", response->status());
   }
+  // The login page of a public network, or an announcement of maintenance.
+  if (media_type(*response) == "text/html") return fail("Creator document service returned a web page.");
   auto body = response->read_all(max_size);
   if (!body) return unable_to_fetch(body.error());
   if (!*body) return fail("Creator document exceeds the {} byte limit.", max_size);

@@ -35,7 +35,9 @@ Result<DeviceKey> create_key(const SecretPlace& place) {
   DeviceKey key(EVP_PKEY_Q_keygen(nullptr, nullptr, "EC", "P-256"));
   const auto der = key ? to_der(i2d_PrivateKey, key) : "";
   if (der.empty()) return fail("Windows could not create the reviewer device identity.");
-  if (!write_secret(place, der, key_name)) return fail("Windows could not finalize the reviewer device identity.");
+  const auto written = write_secret(place, der, key_name);
+  if (!written && is_disk_full(written.error())) return std::unexpected(written.error());
+  if (!written) return fail("Windows could not finalize the reviewer device identity.");
   return key;
 }
 

@@ -249,4 +249,16 @@ Result<HttpResponse> send_request(HttpRequest request) {
   return response;
 }
 
+std::string_view describe_http_failure(HttpFailure kind) {
+  switch (kind) {
+    case HttpFailure::unreachable:
+    case HttpFailure::timed_out:
+      return "network unavailable";
+    case HttpFailure::certificate:
+      return "network unavailable (untrusted certificate)";
+    default:
+      return "request failed";
+  }
+}
+
 }  // namespace hub

@@ -64,4 +64,7 @@ class HttpResponse {
 /// A failure of this call or of a read names its kind in `Failure::http`.
 Result<HttpResponse> send_request(HttpRequest request);
 
+/// For messages about a failed exchange.
+std::string_view describe_http_failure(HttpFailure kind);
+
 }  // namespace hub

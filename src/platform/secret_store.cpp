@@ -21,6 +21,8 @@ namespace {
 constexpr std::size_t id_size = 36, key_size = 32, nonce_size = 12, tag_size = 16;
 constexpr std::size_t max_file_size = 64 * limits::kib;
 
+constexpr std::string_view unable_to_save = "Unable to save protected data: ";
+
 struct Key {
   std::string id, bytes;
 };
@@ -107,7 +109,7 @@ Result<Key> create_key(const SecretPlace& place) {
   const Key key{format_uuid(random_uuid()), random_bytes(key_size)};
   if (!place.keyring_label.empty() && store_keyring_secret(key.id, place.keyring_label, encode_base64(key.bytes)))
     return key_cache().keep(key);
-  TRY(publish_file(place.folder / key_name(place), {key.id, key.bytes}));
+  TRY(publish_file(place.folder / key_name(place), {key.id, key.bytes}).or_say(unable_to_save));
   return key;
 }
 
@@ -148,7 +150,7 @@ Result<void> write_secret(const SecretPlace& place, std::string_view secret, std
   std::string tag(tag_size, '\0');
   const auto sealed = run_cipher(encrypt, key, nonce, context, secret, tag);
   if (!sealed) return fail("The secret could not be encrypted.");
-  TRY(publish_file(place.folder / sealed_name(place), {key.id, nonce, *sealed, tag}));
+  TRY(publish_file(place.folder / sealed_name(place), {key.id, nonce, *sealed, tag}).or_say(unable_to_save));
   // A keyring that has just refused the new key is not waited for a second time.
   if (previous_id && !previous && key_cache().find(key.id)) remove_keyring_secret(*previous_id);
   return {};

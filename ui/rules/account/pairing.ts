@@ -1,6 +1,6 @@
 import type { PairingAuthorization } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
-import { type ErrorRules, firstMatch } from '../install/friendly-errors'
+import { type ErrorRules, firstMatch, localCause } from '../install/friendly-errors'
 
 type PairingPhase = 'idle' | 'starting' | 'waiting' | 'connected' | 'expired' | 'denied' | 'error'
 
@@ -43,7 +43,9 @@ const errorTexts: ErrorRules = [
 
 /** A native failure in plain words. */
 export const pairingErrorText = (message: string): string =>
-  firstMatch(errorTexts, message) ?? translate('La connexion n’a pas pu être terminée. Réessayez dans un instant.')
+  localCause(message) ??
+  firstMatch(errorTexts, message) ??
+  translate('La connexion n’a pas pu être terminée. Réessayez dans un instant.')
 
 /** Why the pairing failed; "" when it did not. */
 export const pairingWarning = ({ phase, message }: Pairing): string => {

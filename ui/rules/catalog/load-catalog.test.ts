@@ -122,6 +122,20 @@ describe('a service without catalogue', () => {
   })
 })
 
+test('a connection that the page could not make is explained by the native side', async () => {
+  const maker = serveCatalog(makeCatalog(envelopes()))
+  const message = 'Unable to fetch the Creator document: network unavailable (untrusted certificate).'
+  maker.answer = () => {
+    throw new TypeError('Load failed')
+  }
+  maker.refusals.push({ code: 'native_operation_failed', message })
+  expect(await fetchDisplayCatalog()).toMatchObject({
+    technicalDetail: message,
+    message: expect.stringContaining('certificat'),
+  })
+  expect(await fetchDisplayCatalog()).toMatchObject({ technicalDetail: 'Load failed', message: unavailable })
+})
+
 test.each([
   ['announced', { 'content-length': String(16 * 1024 ** 2 + 1) }],
   ['not announced', undefined],

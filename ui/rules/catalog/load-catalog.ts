@@ -52,6 +52,7 @@ const maxRefusalBytes = 4096
 const timeoutMs = 15_000
 
 export const defaultCatalogUrl = `${webOrigin}/api/catalog-index.json`
+const signedIndexUrl = `${webOrigin}/api/v2/creator/catalog-index.json`
 
 const withoutCatalog = (status: 'loading' | 'fallback', url: string, message: string): CatalogStatus => ({
   status,
@@ -116,6 +117,15 @@ const readIndexText = async (response: Response): Promise<string> => {
       : failure
   }
 }
+
+/** The web view does not tell why it could not connect. The native side meets the same trouble, and does. */
+const explained = (failure: unknown): Promise<unknown> =>
+  failure instanceof TypeError && isNativeRuntime()
+    ? fetchCatalogIndex(signedIndexUrl).then(
+        () => failure,
+        (cause) => cause,
+      )
+    : Promise.resolve(failure)
 
 const fetchIndex = async (address: string): Promise<{ document: unknown; url: string }> => {
   const response = await fetch(address, {
@@ -285,6 +295,6 @@ export const fetchDisplayCatalog = async (address = defaultCatalogUrl): Promise<
       throw failure
     })
   } catch (failure) {
-    return { ...fallbackStatus(url, failure), addons: [] }
+    return { ...fallbackStatus(url, await explained(failure)), addons: [] }
   }
 }

@@ -38,6 +38,13 @@ test.each([
     'Unable to refresh the signed catalog before installing: Unable to save the catalog trust state: No space left on device (os error 28)',
     /^Le disque de votre dossier personnel est plein/,
   ],
+  ['Unable to write package download: No space left on device (os error 28)', /^Le disque de votre dossier personnel/],
+  ['Unable to write package file: No space left on device (os error 28)', /^L’espace disponible est insuffisant/],
+  ['Creator document service returned a web page.', /^Le service est momentanément inaccessible/],
+  [
+    'Unable to refresh the signed catalog before installing: Unable to fetch the Creator document: network unavailable (untrusted certificate).',
+    /^Un pare-feu, .* a remplacé le certificat/,
+  ],
   ['Close Microsoft Flight Simulator before preparing this reviewer candidate.', /^Fermez .* puis réessayez/],
   ['Close Microsoft Flight Simulator before the Hub changes the Community folder.', /^Fermez .* puis réessayez/],
   ['Launch and then fully close Microsoft Flight Simulator after preparing this candidate.', /^Essayez d’abord/],

@@ -16,7 +16,7 @@ export const firstMatch = (rules: ErrorRules, text: string): string | undefined 
   return undefined
 }
 
-/** What is wrong with this PC's disks. These rules come first, since no connection, account or retry mends it. */
+/** What is wrong on this PC or in its network. These rules come first, since no account or retry mends it. */
 const localRules: ErrorRules = [
   [
     /catalog trust state: .*(?:No space left|quota exceeded)|download the package: Insufficient disk space/,
@@ -37,6 +37,14 @@ const localRules: ErrorRules = [
   [
     /Creator document exceeds|catalogue (?:dépasse la taille autorisée|exceeds the allowed size)/,
     'Le catalogue est devenu trop volumineux pour cette version du Hub. Mettez le Hub à jour.',
+  ],
+  [
+    /(?:package download|package cache|cache metadata|journal|install registry|account metadata|save protected data)[^\n]*: (?:No space left|.*quota exceeded)/,
+    'Le disque de votre dossier personnel est plein. Libérez de la place, puis réessayez.',
+  ],
+  [
+    /untrusted certificate/,
+    'Un pare-feu, un antivirus ou un réseau public a remplacé le certificat de Talvena. Autorisez le Hub ou changez de réseau, puis réessayez. Vérifiez aussi la date de cet ordinateur.',
   ],
 ]
 
@@ -140,7 +148,7 @@ const operationRules: ErrorRules = [
     'Talvena n’a pas confirmé le compte utilisé pour télécharger. Synchronisez votre compte dans les paramètres, puis réessayez.',
   ],
   [
-    /Download (?:ticket|policy) unavailable: (?:network unavailable|request failed)\./i,
+    /Download (?:ticket|policy) unavailable: (?:network unavailable|request failed)/i,
     'Le Hub n’a pas pu joindre le service Talvena qui autorise le téléchargement. Vérifiez votre connexion Internet, puis réessayez.',
   ],
   [
@@ -157,7 +165,7 @@ const operationRules: ErrorRules = [
     'La connexion a été interrompue. Vérifiez votre accès à Internet, puis réessayez.',
   ],
   [
-    /Package download returned an error: 5\d\d|(?:download broker|document service) returned HTTP 5\d\d/i,
+    /Package download returned an error: 5\d\d|(?:download broker|document service) returned HTTP [35]\d\d|returned a web page|account response is invalid JSON/i,
     'Le service est momentanément inaccessible. Vérifiez votre connexion Internet, puis réessayez.',
   ],
   [
@@ -206,7 +214,7 @@ const generalRules: ErrorRules = [
   ],
 ]
 
-/** When a failure comes from this PC's disks, and not from the connection. */
+/** When the cause of a failure lies on this PC or in its network, and not at the service. */
 export const localCause = (text: string): string | undefined => firstMatch(localRules, text)
 
 /** For a failure that has a text of its own; undefined for every other. */
