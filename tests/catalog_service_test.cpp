@@ -281,10 +281,11 @@ TEST_F(Catalog, KeepsItsRecordOrRefuses) {
 
   fs::rename(state_file, folder / "elsewhere");
   fs::create_symlink(folder / "elsewhere", state_file);
-  EXPECT_EQ(index_refusal(), "Unable to read the catalog trust state: it is not a regular file");
+  const auto unreadable = fmt::format("Unable to read the catalog trust state \"{}\": ", state_file.native());
+  EXPECT_EQ(index_refusal(), unreadable + "it is not a regular file");
   fs::remove(state_file);
   put_file(state_file, accepted.substr(0, 100));
-  EXPECT_TRUE(index_refusal().starts_with("Unable to read the catalog trust state: incomplete JSON"));
+  EXPECT_TRUE(index_refusal().starts_with(unreadable + "incomplete JSON"));
   EXPECT_EQ(state(), accepted.substr(0, 100));
 }
 

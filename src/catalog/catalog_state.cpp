@@ -4,6 +4,7 @@
 
 #include "base/limits.hpp"
 #include "base/record.hpp"
+#include "base/text.hpp"
 #include "base/time.hpp"
 #include "platform/file_lock.hpp"
 #include "platform/state_file.hpp"
@@ -13,8 +14,7 @@ namespace hub {
 namespace {
 
 constexpr std::string_view file_name = "catalog-state.json", schema = "talvena-hub-catalog-state-1";
-constexpr std::string_view unable_to_read = "Unable to read the catalog trust state: ",
-                           unable_to_save = "Unable to save the catalog trust state: ";
+constexpr std::string_view unable_to_save = "Unable to save the catalog trust state: ";
 
 struct AcceptedCatalog {
   std::string catalog_id;
@@ -47,7 +47,10 @@ Result<void> accept_catalog_sequence(std::string_view catalog_id, std::uint64_t 
   TRY(const auto folder, resolve_catalog_state_folder());
   TRY(create_folders(folder).or_say(unable_to_save));
   TRY(const auto lock, FileLock::wait(folder / ".sequence.lock", LockMode::exclusive).or_say(unable_to_save));
-  TRY(auto state, read_state(folder / file_name).or_say(unable_to_read));
+  const auto file = folder / file_name;
+  // Only the user can mend it, so the message says where it is.
+  TRY(auto state,
+      read_state(file).or_say(fmt::format("Unable to read the catalog trust state \"{}\": ", utf8_text(file))));
 
   const auto known = std::ranges::find(state.catalogs, catalog_id, &AcceptedCatalog::catalog_id);
   auto& accepted = known == state.catalogs.end() ? state.catalogs.emplace_back() : *known;
@@ -59,7 +62,7 @@ Result<void> accept_catalog_sequence(std::string_view catalog_id, std::uint64_t 
     return fail("Catalog trust sequence {} was reused for another catalog.", sequence);
   }
   accepted = {std::string(catalog_id), sequence, std::string(signed_payload_sha256), now_rfc3339()};
-  return write_state_file(folder / file_name, {write_record(state, Layout::indented)}, limits::catalog_state,
+  return write_state_file(file, {write_record(state, Layout::indented)}, limits::catalog_state,
                           {.too_large = "too many catalogs"})
       .or_say(unable_to_save);
 }

@@ -30,14 +30,15 @@ TEST_F(CatalogState, RefusesALowerSequence) {
 }
 
 TEST_F(CatalogState, RefusesADamagedRecord) {
+  const auto unreadable = fmt::format("Unable to read the catalog trust state \"{}\": ", file.native());
   ASSERT_EQ(refusal(42, "a"), "");
   put_file(file, "{}");
-  EXPECT_EQ(refusal(43, "b"), "Unable to read the catalog trust state: missing field `schemaVersion`");
+  EXPECT_EQ(refusal(43, "b"), unreadable + "missing field `schemaVersion`");
   put_file(file, R"({"schemaVersion": "talvena-hub-catalog-state-2", "catalogs": []})");
-  EXPECT_EQ(refusal(43, "b"), "Unable to read the catalog trust state: unknown schema talvena-hub-catalog-state-2");
+  EXPECT_EQ(refusal(43, "b"), unreadable + "unknown schema talvena-hub-catalog-state-2");
   fs::remove(file);
   fs::create_symlink("elsewhere", file);
-  EXPECT_EQ(refusal(43, "b"), "Unable to read the catalog trust state: it is not a regular file");
+  EXPECT_EQ(refusal(43, "b"), unreadable + "it is not a regular file");
 }
 
 TEST_F(CatalogState, KeepsTheHighestOfTwoProcesses) {

@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setLanguagePreference } from '../../i18n/language'
 import { makeCatalog, makeEnvelope } from '../../rules/catalog/testing/documents'
 import { serveCatalog } from '../../rules/catalog/testing/maker'
+import { friendlyError } from '../../rules/install/friendly-errors'
+import { operationMessage } from '../../rules/install/progress'
 import { hub, initialState } from '../../state/hub-state'
 import { loadCatalog, refreshCatalogActivity } from './catalog-loading'
 
@@ -39,6 +41,18 @@ test('a refresh without a connection keeps the catalogue, and says that it faile
   const message = expect.stringMatching(/^Le catalogue est indisponible pour le moment\. Vérifiez votre connexion/)
   expect(shown()).toEqual(['ready', false, 1])
   expect(hub.getState()).toMatchObject({ operations: [{ status: 'error', message }], notice: { message } })
+})
+
+test.each(['fr', 'en'] as const)('a damaged state file is named, also in the error strip (%s)', async (language) => {
+  setLanguagePreference(language)
+  const maker = serve()
+  await loadCatalog()
+  const file = '/home/me/.local/share/Talvena Hub/CreatorSecurity/catalog-state.json'
+  maker.refusals.push(refusal(`Unable to read the catalog trust state "${file}": incomplete JSON at line 1 column 9`))
+  await refreshCatalogActivity()
+  const { notice, operations } = hub.getState()
+  expect(friendlyError(notice?.message ?? '')).toContain(file)
+  expect(operations.map(operationMessage)).toEqual([notice?.message])
 })
 
 test('a full disk is not reported as a lost connection', async () => {

@@ -545,6 +545,8 @@ export default {
     'The Hub cannot save the catalogue. Check that you can write to your home folder, then try again.',
   'Le catalogue est devenu trop volumineux pour cette version du Hub. Mettez le Hub à jour.':
     'The catalogue has become too large for this version of the Hub. Update the Hub.',
+  'Le Hub ne peut pas lire le fichier « {0} ». S’il est endommagé, supprimez-le, puis actualisez le catalogue.':
+    'The Hub cannot read the file “{0}”. If it is damaged, delete it, then refresh the catalogue.',
   'Un pare-feu, un antivirus ou un réseau public a remplacé le certificat de Talvena. Autorisez le Hub ou changez de réseau, puis réessayez. Vérifiez aussi la date de cet ordinateur.':
     'A firewall, an antivirus or a public hotspot has replaced Talvena’s certificate. Allow the Hub there or connect elsewhere, then try again. Also check this computer’s date.',
   'Cet add-on a été copié dans Community sans le Hub. Dans Add-ons installés, choisissez « Détecter les add-ons », puis « Ajouter au Hub ».':

@@ -43,6 +43,10 @@ const localRules: ErrorRules = [
     'Le disque de votre dossier personnel est plein. Libérez de la place, puis réessayez.',
   ],
   [
+    /Unable to read the catalog trust state "(.+?)"/,
+    'Le Hub ne peut pas lire le fichier « {0} ». S’il est endommagé, supprimez-le, puis actualisez le catalogue.',
+  ],
+  [
     /untrusted certificate/,
     'Un pare-feu, un antivirus ou un réseau public a remplacé le certificat de Talvena. Autorisez le Hub ou changez de réseau, puis réessayez. Vérifiez aussi la date de cet ordinateur.',
   ],
@@ -209,7 +213,7 @@ const generalRules: ErrorRules = [
     'Le programme d’installation s’est arrêté. Votre version actuelle reste utilisable. Réessayez ; si le problème persiste, contactez l’assistance Talvena.',
   ],
   [
-    /HTTP \d{3}|https?:\/\/|talvena-hub:\/\/|[A-Z]:\\|manifest|registre|diagnostic|\.json\b|\b(?:failed|error|invalid|panic|traceback|payload|token|IPC)\b/i,
+    /HTTP \d{3}|https?:\/\/|talvena-hub:\/\/|[A-Z]:\\|manifest|registre|diagnostic|\.json\b(?!.?[»”])|\b(?:failed|error|invalid|panic|traceback|payload|token|IPC)\b/i,
     'L’opération n’a pas pu être terminée. Réessayez ; si le problème persiste, contactez l’assistance Talvena.',
   ],
 ]
