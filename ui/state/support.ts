@@ -6,9 +6,21 @@ import { installationsForTarget, isPrivateCandidateRecord } from '../rules/insta
 import { buildSupportReport } from '../rules/support/support-report'
 import type { HubState } from './hub-state'
 
-/** Only a failed pairing counts: its other messages are no errors, and can name the user and the PC. */
-export const lastError = ({ notice, pairing }: HubState): string =>
-  notice?.message ?? (hasPairingFailed(pairing) ? pairing.message : '')
+/**
+ * What each part of the Hub last failed with, on a line of its own. Only a failed pairing counts: its other messages are
+ * no errors, and can name the user and the PC.
+ */
+export const lastError = ({ notice, pairing, catalogStatus, operations }: HubState): string => {
+  const activity = operations.find(({ status }) => status === 'error')
+  const errors = [
+    notice?.message,
+    hasPairingFailed(pairing) && pairing.message,
+    catalogStatus.technicalDetail,
+    activity?.message,
+    activity?.detail,
+  ]
+  return [...new Set(errors.filter(Boolean))].join('\n')
+}
 
 /** The add-on selected in the catalogue, unless an unpublished version of it is installed. */
 const supportAddon = ({ catalogItems, selectedAddonId, installedRegistry, selectedTarget }: HubState) => {

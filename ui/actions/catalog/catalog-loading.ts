@@ -59,7 +59,7 @@ export const refreshCatalogActivity = async (): Promise<void> => {
     const [catalog] = await Promise.all([loadCatalog(), reloadRegistry().catch(() => undefined)])
     const updates = updateCount(hub.getState())
     if (catalog.status === 'fallback') {
-      operation.finish('error', catalog.message)
+      operation.finish('error', catalog.message, catalog.technicalDetail)
       if (hub.getState().catalogStatus.status === 'ready') showNotice(catalog.message) // else the empty catalogue says it
     } else if (updates > 0) operation.finish('done', translate`${updates} mise(s) à jour disponible(s)`)
     else operation.finish('done', translate('Catalogue à jour'))

@@ -18,13 +18,14 @@ const maxErrorLength = 16_384
 /** What the user may attach to a request for help: no credentials, no address, no personal folder. */
 export const buildSupportReport = (inputs: ReportInputs, now = new Date()): string => {
   const { version, catalogVersion, catalogStatus, account, target, lastError, addon } = inputs
+  const isLinked = account.status !== 'disconnected' // the message that ends a link names the user and the PC
   const error = lastError || translate('Aucune erreur enregistrée')
   return [
     translate('Rapport de diagnostic Talvena Hub'),
     `UTC: ${now.toISOString()}`,
     `${translate('Version')}: ${version}`,
     `${translate('Catalogue')}: ${catalogVersion} (${catalogStatus})`,
-    `${translate('Compte')}: ${account.status}`,
+    `${translate('Compte')}: ${account.status}${isLinked && account.message ? ` (${account.message})` : ''}`,
     `${translate('Offre de téléchargement')}: ${account.downloadPolicy?.tier ?? 'unknown'}`,
     `${translate('Simulateur')}: ${target?.simulatorId ?? 'unknown'} / ${target?.logicalTarget ?? 'unknown'}`,
     ...(addon

@@ -109,6 +109,20 @@ test('a disconnection needs a confirmation, and keeps the account when it fails'
   expect(supportReport(hub.getState())).not.toMatch(/Camille|COCKPIT/)
 })
 
+test('the support report tells what the catalogue and the last activity failed with, though no error is shown', () => {
+  const failed = { id: '1', addonId: 'a', addonName: 'A', action: 'install', status: 'error', startedAt: 0 } as const
+  hub.setState({
+    catalogStatus: { ...initialState().catalogStatus, status: 'fallback', technicalDetail: 'HTTP 503' },
+    operations: [
+      { ...failed, status: 'done', message: 'Fine.' },
+      { ...failed, message: 'Installation interrompue', detail: 'Unable to write /home/me/x: No space left' },
+      { ...failed, message: 'Older.' },
+    ],
+  })
+  const [, errors] = supportReport(hub.getState()).split('Dernière erreur: ')
+  expect(errors).toMatch(/^HTTP 503\nInstallation interrompue\nUnable to write \[dossier masqué\]\n\n/)
+})
+
 test('no background install starts behind the question, so a confirmed disconnection is carried out', async () => {
   show('account', { hubAccount: linked })
   await userEvent.click(button('Déconnecter Camille sur COCKPIT'))
