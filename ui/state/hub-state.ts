@@ -4,6 +4,7 @@ import { unknownDownloadCache, unknownInstallerCache } from '../bridge/commands'
 import { isNativeRuntime } from '../bridge/host'
 import type {
   CommunityScanReport,
+  CommunityTarget,
   DownloadCacheStatus,
   HubAccountStatus,
   InstallerCacheStatus,
@@ -119,6 +120,8 @@ export type HubState = {
   registryLoaded: boolean
   /** A load has succeeded. Until then an empty registry does not mean that nothing is installed. */
   registryKnown: boolean
+  /** As detected when the registry was last read; null when that is unknown. */
+  detectedFolders: readonly CommunityTarget[] | null
   selectedTarget: SelectedTarget | null
   /** The simulators chosen for installs; null when the user has never chosen. */
   selectedTargets: readonly SelectedTarget[] | null
@@ -193,6 +196,7 @@ export const initialState = (): HubState => ({
   installedRegistry: new Map(),
   registryLoaded: false,
   registryKnown: !isNativeRuntime(),
+  detectedFolders: null,
   selectedTarget: isNativeRuntime() ? readSelectedTarget() : null,
   selectedTargets: isNativeRuntime() ? readSimulatorSelection() : null,
   targetChoice: null,

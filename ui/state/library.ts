@@ -20,6 +20,7 @@ import {
   installedCatalogueAddons,
   uncataloguedInstallations,
 } from '../rules/install/installations'
+import { isUnmounted } from '../rules/install/targets'
 import type { LibraryGroup } from '../rules/library/listing'
 import { buildScanReport, conflictFoldersByAddon } from '../rules/library/scan-report'
 import type { CommunityScan, HubState } from './hub-state'
@@ -37,7 +38,13 @@ const sortInstallations = memoizeLast((catalog: readonly CatalogAddon[], registr
 
 export const installations = (state: HubState) => sortInstallations(state.catalogItems, state.installedRegistry)
 
-export const isLibraryKnown = (state: HubState): boolean => state.registryKnown || state.installedRegistry.size > 0
+/** Whether a disk with add-ons may be missing: the registry leaves them out then. */
+export const isDiskMissing = ({ detectedFolders, selectedTarget, selectedTargets }: HubState): boolean =>
+  detectedFolders !== null &&
+  [selectedTarget, ...(selectedTargets ?? [])].some((target) => target && isUnmounted(target, detectedFolders))
+
+export const isLibraryKnown = (state: HubState): boolean =>
+  (state.registryKnown && !isDiskMissing(state)) || state.installedRegistry.size > 0
 
 export const installedCount = (state: HubState): number => {
   const { groups, uncatalogued } = installations(state)

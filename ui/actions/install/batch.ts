@@ -13,12 +13,12 @@ import {
   installRootsFor,
   mergeSimulatorDestinations,
 } from '../../rules/install/destinations'
-import { friendlyError } from '../../rules/install/friendly-errors'
+import { diskNotMounted, friendlyError } from '../../rules/install/friendly-errors'
 import { type DestinationResolution, resolveDestinations } from '../../rules/install/resolve-destinations'
 import { simulatorLabel, simulatorListLabel } from '../../rules/install/targets'
 import { mayStart } from '../../state/busy'
 import { hub, type SettingsSection } from '../../state/hub-state'
-import { installedAddons } from '../../state/library'
+import { installedAddons, isDiskMissing } from '../../state/library'
 import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
 import { mergePublications } from '../catalog/publications'
 import { runPlannedInstall } from './install'
@@ -109,13 +109,17 @@ const confirmRoots = async (batch: Batch, roots: readonly InstallRoot[]): Promis
   return confirmed
 }
 
+/** Detecting the simulators again, as the reason may advise, does not help while their disk is missing. */
+const explainRefusal = ({ reason, recovery }: { reason: string; recovery?: SettingsSection }): string =>
+  recovery && isDiskMissing(hub.getState()) ? `${reason} ${translate(diskNotMounted)}` : reason
+
 /** No roots when there is nothing to install; the user has cancelled, or been told why. */
 const findRoots = async (batch: Batch): Promise<readonly InstallRoot[]> => {
   const { addons, linkToken, catalog } = batch
   const resolution = await resolveWithoutAsking(batch)
   switch (resolution.status) {
     case 'blocked':
-      refuse(batch, resolution.reason, resolution.recovery)
+      refuse(batch, explainRefusal(resolution), resolution.recovery)
       return []
     case 'installed':
       reportInstalled(batch, resolution.options)

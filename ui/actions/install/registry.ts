@@ -1,5 +1,5 @@
 /** The page's copy of the native registry. */
-import { getInstalledAddons, isProfileV2 } from '../../bridge/commands'
+import { detectCommunityTargets, getInstalledAddons, isProfileV2 } from '../../bridge/commands'
 import { isNativeRuntime } from '../../bridge/host'
 import type { NativeRegistryEntry } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
@@ -26,8 +26,10 @@ export const reloadRegistry = async (): Promise<void> => {
     const generation = changes.current
     try {
       const { revision, entries } = await getInstalledAddons(listed.generation === generation ? listed.revision : '')
+      const detectedFolders = await detectCommunityTargets().catch(() => null)
       if (!changes.isCurrent(generation)) continue
       listed = { revision, generation }
+      hub.setState({ detectedFolders })
       if (entries) hub.setState({ installedRegistry: indexRegistryEntries(entries), registryKnown: true })
       return
     } catch (failure) {

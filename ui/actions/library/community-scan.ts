@@ -72,7 +72,7 @@ export const scanCommunity = async (target = currentScan()?.target ?? hub.getSta
     } catch (failure) {
       if (isCancellation(errorText(failure))) return operation.finish('cancelled', 'Annule')
       operation.finish('error', 'Scan interrompu', errorText(failure))
-      showNotice(translate("Le scan Community n'a pas pu être terminé."))
+      showNotice(friendlyOperationError(errorText(failure)) ?? translate("Le scan Community n'a pas pu être terminé."))
     }
   })
 }

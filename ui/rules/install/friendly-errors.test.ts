@@ -45,6 +45,7 @@ test.each([
     'Unable to refresh the signed catalog before installing: Unable to fetch the Creator document: network unavailable (untrusted certificate).',
     /^Un pare-feu, .* a remplacé le certificat/,
   ],
+  ['The selected Community target is no longer available or does not match the simulator.', /n’est pas monté/],
   ['Close Microsoft Flight Simulator before preparing this reviewer candidate.', /^Fermez .* puis réessayez/],
   ['Close Microsoft Flight Simulator before the Hub changes the Community folder.', /^Fermez .* puis réessayez/],
   ['Launch and then fully close Microsoft Flight Simulator after preparing this candidate.', /^Essayez d’abord/],

@@ -16,6 +16,8 @@ export const firstMatch = (rules: ErrorRules, text: string): string | undefined 
   return undefined
 }
 
+export const diskNotMounted = 'Le disque qui contient Community n’est pas monté. Connectez-le, puis réessayez.'
+
 /** What is wrong on this PC or in its network. These rules come first, since no account or retry mends it. */
 const localRules: ErrorRules = [
   [
@@ -78,7 +80,7 @@ const operationRules: ErrorRules = [
     /already running in this Community folder/,
     'Une autre session utilise ce dossier Community en ce moment. Réessayez quand elle aura terminé.',
   ],
-  [/its disk is not mounted/, 'Le disque qui contient Community n’est pas monté. Connectez-le, puis réessayez.'],
+  [/its disk is not mounted|selected Community target is (?:no longer|not an) available/, diskNotMounted],
   [
     /\bsimulator_running\b|Close Microsoft Flight Simulator before installation/i,
     'Fermez Microsoft Flight Simulator, puis relancez l’installation.',

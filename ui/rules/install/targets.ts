@@ -31,6 +31,16 @@ export const matchesTarget = (found: SelectedTarget | CommunityTarget, wanted: S
   found.simulatorId === wanted.simulatorId &&
   (!wanted.logicalTarget || found.logicalTarget === wanted.logicalTarget)
 
+/**
+ * Whether the folder is missing with its disk. One that its simulator no longer uses has moved: the simulator's own
+ * configuration then names another that is there.
+ */
+export const isUnmounted = (target: SelectedTarget, detected: readonly CommunityTarget[]): boolean =>
+  !detected.some(
+    ({ exists, simulatorId, targetToken, source }) =>
+      exists && simulatorId === target.simulatorId && (targetToken === target.targetToken || source === 'user-cfg'),
+  )
+
 export const targetKey = ({ targetToken, logicalTarget }: SelectedTarget): string =>
   JSON.stringify([targetToken, logicalTarget])
 

@@ -6,12 +6,20 @@ import { openCatalog, openLibrary } from '../../actions/library/browsing'
 import { isNativeRuntime } from '../../bridge/host'
 import { formatCount, formatShortDate } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
+import { diskNotMounted } from '../../rules/install/friendly-errors'
 import { latestInstalled } from '../../rules/install/installations'
 import { selectedSimulatorIds } from '../../rules/install/targets'
 import { typeNames } from '../../rules/install/words'
 import { useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
-import { installations, installedCount, isCatalogTrusted, isLibraryKnown, updateCount } from '../../state/library'
+import {
+  installations,
+  installedCount,
+  isCatalogTrusted,
+  isDiskMissing,
+  isLibraryKnown,
+  updateCount,
+} from '../../state/library'
 import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
 import { AddonArtwork } from '../catalog/AddonArtwork'
@@ -196,6 +204,7 @@ const CatalogPanel = () => {
 const LatestPanel = () => {
   const { groups, uncatalogued } = useHub(installations)
   const isKnown = useHub(isLibraryKnown)
+  const isWithoutDisk = useHub(isDiskMissing)
   const latest = useMemo(() => latestInstalled(groups), [groups])
   return (
     <ListPanel
@@ -213,14 +222,18 @@ const LatestPanel = () => {
         </Entry>
       ))}
       empty={
-        isKnown && (
-          <p className="note">
-            {uncatalogued.length > 0
-              ? translate(
-                  'Des installations sont enregistrées sur cet ordinateur. Consultez Add-ons installés pour les retrouver.',
-                )
-              : translate('Aucune installation enregistrée sur cet ordinateur.')}
-          </p>
+        isWithoutDisk ? (
+          <p className="note">{translate(diskNotMounted)}</p>
+        ) : (
+          isKnown && (
+            <p className="note">
+              {uncatalogued.length > 0
+                ? translate(
+                    'Des installations sont enregistrées sur cet ordinateur. Consultez Add-ons installés pour les retrouver.',
+                  )
+                : translate('Aucune installation enregistrée sur cet ordinateur.')}
+            </p>
+          )
         )
       }
     />

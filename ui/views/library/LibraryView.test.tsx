@@ -9,6 +9,7 @@ import { nativeModeMarker } from '../../lib/settings'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { makeAddons, makeEntry, makeFolder, makeScan } from '../../rules/catalog/testing/addons'
 import { indexRegistryEntries } from '../../rules/install/installations'
+import { msfs2020, msfs2024 } from '../../rules/install/testing/folders'
 import { type HubState, hub, initialState } from '../../state/hub-state'
 import { QuestionDialog } from '../question/QuestionDialog'
 import { LibraryView } from './LibraryView'
@@ -22,7 +23,14 @@ let native: FakeNative
 
 const show = (changes: Partial<HubState> = {}) => {
   hub.setState(
-    { ...initialState(), catalogItems: [addon], selectedTarget: target, registryKnown: true, ...changes },
+    {
+      ...initialState(),
+      catalogItems: [addon],
+      selectedTarget: target,
+      selectedTargets: [target],
+      registryKnown: true,
+      ...changes,
+    },
     true,
   )
   render(
@@ -44,7 +52,7 @@ const scan = async (...folders: Parameters<typeof makeFolder>[0][]) => {
 beforeEach(async () => {
   setLanguagePreference('fr')
   ;[addon] = (await makeAddons({ conflicts: [conflict] })) as [CatalogAddon]
-  native = fakeNative({ get_installed_addons: [], detect_msfs_community_folders: [] })
+  native = fakeNative({ get_installed_addons: [], detect_msfs_community_folders: [msfs2024] })
 })
 afterEach(() => {
   cleanup()
@@ -94,6 +102,32 @@ test('a listing that waits or fails is not shown as an empty library', async () 
   native.answers.get_installed_addons = [makeEntry(addon)]
   await press('Réessayer')
   await screen.findByText('1 installation')
+})
+
+test('a disk that is not mounted is named, and its add-ons return with it', async () => {
+  // The default folder, which the simulator has left empty, is still there.
+  const empty = { ...msfs2024, targetToken: 'default', source: 'known-path' }
+  native.answers.detect_msfs_community_folders = [msfs2020, empty, { ...msfs2024, exists: false, targetToken: null }]
+  show({ registryKnown: false })
+  await act(loadRegistryAtStart)
+  screen.getByText(/^Le disque qui contient Community n’est pas monté/)
+  expect(screen.queryByText(/pas encore installé/)).toBeNull()
+
+  native.answers.get_installed_addons = [makeEntry(addon, { targetToken: 'other', simulatorId: 'msfs-2020' })]
+  await press('Réessayer')
+  await screen.findByText('1 installation')
+  screen.getByText(/n’est pas monté/)
+
+  native.answers.detect_msfs_community_folders = [msfs2020, msfs2024]
+  await press('Réessayer')
+  await waitFor(() => expect(screen.queryByText(/n’est pas monté/)).toBeNull())
+})
+
+test('a simulator whose packages have moved has no missing disk', async () => {
+  native.answers.detect_msfs_community_folders = [{ ...msfs2024, targetToken: 'moved' }]
+  show({ registryKnown: false })
+  await act(loadRegistryAtStart)
+  screen.getByText(/pas encore installé/)
 })
 
 test('a file missing on disk makes the installation one to repair, only while its scan is shown', async () => {

@@ -9,6 +9,7 @@ import { managePrivateInstallation } from '../../actions/review/private-installa
 import type { NativeRegistryEntry } from '../../bridge/records'
 import { isPlural } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
+import { diskNotMounted } from '../../rules/install/friendly-errors'
 import { isPrivateCandidateRecord } from '../../rules/install/installations'
 import { simulatorLabel } from '../../rules/install/targets'
 import {
@@ -21,10 +22,11 @@ import {
 } from '../../rules/library/listing'
 import { useMayStart } from '../../state/busy'
 import { type HubState, useHub } from '../../state/hub-state'
-import { installations, installedCount, isLibraryKnown, libraryGroups } from '../../state/library'
+import { installations, installedCount, isDiskMissing, isLibraryKnown, libraryGroups } from '../../state/library'
 import { Button } from '../../widgets/Button'
 import { EmptyState } from '../../widgets/EmptyState'
 import { Icon } from '../../widgets/Icon'
+import { Notice } from '../../widgets/Notice'
 import { Pager, usePages } from '../../widgets/Pager'
 import { SearchField } from '../../widgets/SearchField'
 import { Segments } from '../../widgets/Segments'
@@ -202,21 +204,30 @@ const EmptyLibrary = ({ filters }: { filters: LibraryFilters }) =>
     </EmptyState>
   )
 
-/** The listing waits while a bundle is swapped, and may fail: neither must look like a lost library. */
-const UnreadLibrary = () =>
-  useHub((state) => state.registryLoaded) ? (
+const RetryButton = () => (
+  <button type="button" className="button" onClick={retryRegistryLoad}>
+    {translate('Réessayer')}
+  </button>
+)
+
+/**
+ * The listing waits while a bundle is swapped, may fail, and leaves out what is on a missing disk: none of this must look
+ * like a lost library.
+ */
+const UnreadLibrary = () => {
+  const isWithoutDisk = useHub(isDiskMissing)
+  return useHub((state) => state.registryLoaded) ? (
     <EmptyState
       picture="beacon"
-      title={translate('La liste des installations n’a pas pu être lue.')}
+      title={isWithoutDisk ? translate(diskNotMounted) : translate('La liste des installations n’a pas pu être lue.')}
       text={translate('Vos add-ons installés restent sur cet ordinateur.')}
     >
-      <button type="button" className="button" onClick={retryRegistryLoad}>
-        {translate('Réessayer')}
-      </button>
+      <RetryButton />
     </EmptyState>
   ) : (
     <EmptyState picture="sky" title={translate('Recherche des add-ons installés…')} />
   )
+}
 
 const Installations = () => {
   // the field shows a key press at once; the lists follow when there is time
@@ -227,8 +238,14 @@ const Installations = () => {
   const others = useMemo(() => filterUncatalogued(uncatalogued, filters), [uncatalogued, filters])
   const shown = groups.length + others.length
   const resetOn = JSON.stringify(filters)
+  const isWithoutDisk = useHub(isDiskMissing)
   return (
     <>
+      {isWithoutDisk && (
+        <Notice warning text={translate(diskNotMounted)}>
+          <RetryButton />
+        </Notice>
+      )}
       <StatusLine shown={shown} filters={filters} />
       {groups.length > 0 && <Groups groups={groups} resetOn={resetOn} />}
       {others.length > 0 && <Uncatalogued records={others} resetOn={resetOn} />}
