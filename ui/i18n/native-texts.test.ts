@@ -103,7 +103,7 @@ const inSeveral = {
   'launch and then fully close microsoft flight simulator': 2,
   'network unavailable': 2,
   'no longer available': 4,
-  'package cache': 2,
+  'package cache': 3,
   'package connection was interrupted': 2,
   'rollback also failed': 3,
   simulator_running: 2,
