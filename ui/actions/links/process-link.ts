@@ -19,7 +19,7 @@ import {
 import { type DeepLinkRequest, parseDeepLink } from '../../rules/links/parse-link'
 import { hub } from '../../state/hub-state'
 import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
-import { catalogGeneration, loadCatalog } from '../catalog/catalog-loading'
+import { loadCatalog } from '../catalog/catalog-loading'
 import { mergePublications } from '../catalog/publications'
 import { revealAddon } from '../catalog/selection'
 import { addOperation } from '../install/operations'
@@ -72,9 +72,7 @@ const processCatalogLink = async (
   const isOwnCatalog = isRetry || needsOwnCatalog(request, catalogStatus)
   // A link that a newer one has overtaken leaves the shown catalogue alone.
   const load = linkGeneration.isCurrent(generation) ? loadCatalog : fetchDisplayCatalog
-  const loading = isOwnCatalog ? load(request.catalogUrl) : { ...catalogStatus, addons: catalogItems }
-  const catalogLoad = catalogGeneration.current
-  const catalog = await loading
+  const catalog = isOwnCatalog ? await load(request.catalogUrl) : { ...catalogStatus, addons: catalogItems }
   const addon = resolveDeepLinkAddon(catalog.addons, request)
   const [ackLabel, publication] = await Promise.all([
     acknowledged || acknowledgeDeepLink(request, catalog),
@@ -85,8 +83,8 @@ const processCatalogLink = async (
   if (outcome.next === 'refuse' && !isOwnCatalog)
     return processCatalogLink(request, generation, { isRetry: true, acknowledged: isVerified(catalog) ? ackLabel : '' })
 
-  // A newer link or catalogue takes over the screen, but a direct install is never dropped.
-  const isCurrent = linkGeneration.isCurrent(generation) && catalogGeneration.isCurrent(catalogLoad)
+  // A newer link takes over the screen, but a direct install is never dropped.
+  const isCurrent = linkGeneration.isCurrent(generation)
   if (isCurrent) {
     if (request.catalogUrl) hub.setState({ linkedCatalog: catalog.status })
     recordDeepLinkDiagnostic(buildDeepLinkDiagnostic(outcome, { ...link, rawUrl: request.rawUrl, ackLabel }))
