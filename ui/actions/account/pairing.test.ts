@@ -58,6 +58,12 @@ test('a pairing survives a browser that does not open and a failed poll, then li
   expect(native.requests('sync_hub_installations')).toEqual([{ reason: 'pairing' }])
 })
 
+test('a browser that takes its time keeps nobody from cancelling', async () => {
+  native.answers.open_hub_pairing_browser = () => new Promise(() => undefined)
+  await startPairing()
+  expect(hub.getState().work.size).toBe(0)
+})
+
 test('a status that was asked for before the pairing succeeded does not undo it', async () => {
   native.answers.poll_hub_pairing = { status: 'connected', message: '', account: { ...connected, deviceId: 'pc' } }
   await startPairing()

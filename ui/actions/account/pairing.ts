@@ -73,10 +73,10 @@ export const startPairing = (): Promise<void> =>
     }
     update({ authorization, phase: 'waiting', message: translate('Validez ce code dans votre navigateur.') })
     pairingPollLoop(authorization, isCurrent)
-    await openPairingPage(authorization)
+    showPairingPage() // not awaited: only after five seconds does a silent xdg-open count as a success
   })
 
-export const reopenPairingPage = async (): Promise<void> => {
+export const showPairingPage = async (): Promise<void> => {
   const authorization = pending()
   if (!authorization) return
   await openPairingPage(authorization).catch((failure) => {

@@ -1,6 +1,6 @@
 import { ExternalLink, LoaderCircle } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { abandonPairing, reopenPairingPage, startPairing } from '../../actions/account/pairing'
+import { abandonPairing, showPairingPage, startPairing } from '../../actions/account/pairing'
 import { isNativeRuntime } from '../../bridge/host'
 import type { PairingAuthorization } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
@@ -40,7 +40,7 @@ const PairingSteps = ({ authorization }: { authorization: PairingAuthorization }
         </p>
         <p className="note pairing-address">{authorization.verificationUri}</p>
         <div className="line-up">
-          <Button className="button primary" disabled={isBusy || isExpired} onClick={reopenPairingPage}>
+          <Button className="button primary" disabled={isBusy || isExpired} onClick={showPairingPage}>
             <Icon of={ExternalLink} />
             {translate('Ouvrir Talvena dans le navigateur')}
           </Button>

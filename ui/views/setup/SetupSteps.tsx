@@ -9,7 +9,7 @@ import {
   ShieldCheck,
 } from 'lucide-react'
 import { type ComponentProps, type ComponentType, type ReactNode, useState } from 'react'
-import { abandonPairing, reopenPairingPage, startPairing } from '../../actions/account/pairing'
+import { abandonPairing, showPairingPage, startPairing } from '../../actions/account/pairing'
 import { askForSimulators } from '../../actions/install/simulator-choice'
 import { finishSetup, goToSetupStep } from '../../actions/setup/wizard'
 import { translate } from '../../i18n/translate'
@@ -123,7 +123,7 @@ const AccountStep = () => {
         <Button
           className="button primary"
           disabled={isBusy}
-          onClick={isLinked ? () => goToSetupStep('simulators') : isWaiting ? reopenPairingPage : startPairing}
+          onClick={isLinked ? () => goToSetupStep('simulators') : isWaiting ? showPairingPage : startPairing}
         >
           {!isLinked && !isWaiting && <Icon of={isBusy ? LoaderCircle : ExternalLink} turning={isBusy} />}
           {isLinked ? translate('Continuer') : isWaiting ? translate('Rouvrir la page de connexion') : connectLabel}
