@@ -83,6 +83,7 @@ export const Disconnect = ({ account }: { account: HubAccountStatus }) => {
 export const LinkedAccount = ({ titleId, plan }: { titleId: string; plan: ReactNode }) => {
   const account = useHub((state) => state.hubAccount)
   const isSyncing = useHub((state) => state.work.has('accountSync'))
+  const isDisconnecting = useHub((state) => state.work.has('account'))
   const { deviceLabel, deviceName } = accountDeviceTexts(account)
   const attention = attentionText(account)
   const lastSync = formatMoment(Date.parse(account.lastSyncAt ?? ''), Date.now())?.absolute
@@ -93,6 +94,7 @@ export const LinkedAccount = ({ titleId, plan }: { titleId: string; plan: ReactN
           <h2 id={titleId}>{translate('Compte Talvena')}</h2>
           <span className="badge ok">{translate('Connecté')}</span>
           <span className="note" role="status">
+            {isDisconnecting && translate('Opération en cours…')}
             {isSyncing && !attention && translate('Synchronisation en cours…')}
           </span>
         </header>
