@@ -78,7 +78,7 @@ Result<void> prune_package_cache(const fs::path& cache, PruningRules rules) {
   TRY(const auto entries, list_cache_entries(cache));
   std::uint64_t total = 0;
   for (const auto& entry : entries) total += entry.counted_bytes;
-  rules.max_bytes = std::min(rules.max_bytes, total - std::min(total, rules.shortage));
+  if (rules.shortage <= total) rules.max_bytes = std::min(rules.max_bytes, total - rules.shortage);
   for (const auto& entry : entries) {
     if (!should_remove(entry.path, entry.modified, total, rules)) continue;  // most stay: don't take their slots
     TRY(const bool removed, prune_entry(entry.path, total, rules));

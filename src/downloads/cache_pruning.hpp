@@ -15,7 +15,7 @@ std::string cache_admission_key(const fs::path& archive);
 
 struct PruningRules {
   std::uint64_t max_bytes = max_package_cache_bytes;  // of archives and partial files together
-  std::uint64_t shortage = 0;                         // how much smaller the cache has to become
+  std::uint64_t shortage = 0;                         // how much smaller the cache has to become, if it can
   Instant current = now();
   bool clear = false;      // removes whatever is not in use
   std::string given_up{};  // the digest of a package whose partial file is no longer wanted

@@ -174,11 +174,12 @@ TEST_F(PackageCache, OldArchivesMakeRoomAndWhatStillDoesNotFitIsNotBegun) {
       EXPECT_TRUE(is_present(cache / newer));
 
       fs::remove(archive);
-      fs::remove(cache / newer);
-      disk.fill(margin + 200'000);
+      disk.fill(margin - 200'000);
       EXPECT_THAT(outcome(asked), testing::StartsWith("Insufficient disk space"));
       EXPECT_FALSE(is_present(partial));
+      EXPECT_TRUE(is_present(cache / newer));  // it would not have helped
 
+      fs::remove(cache / newer);
       disk.free();
       put_file(partial, content.substr(0, 120'000));
       disk.fill(margin + 200'000);

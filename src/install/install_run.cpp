@@ -8,6 +8,7 @@
 #include "install/package_folders.hpp"
 #include "install/preflight.hpp"
 #include "operations/managed_folder.hpp"
+#include "packages/documentation_rules.hpp"
 #include "platform/jobs.hpp"
 #include "platform/letter_case.hpp"
 #include "reports/download_events.hpp"
@@ -16,15 +17,18 @@
 namespace hub {
 namespace {
 
-/// An archive for two simulators may hold a package for each.
-bool takes_whole_archive(const InstallRun& run) {
+/// The least that unpacking adds to Community. Documents, the signed manifest and the ZIP's own records stay in the
+/// archive, and one for two simulators may hold a package for each.
+std::uint64_t min_unpacked_size(const InstallRun& run) {
   const auto& contract = run.authorization.contract;
+  const auto size = run.authorization.package_byte_size.value_or(0);
   const auto is_taken = [&](const PackageMapping& mapping) {
     return std::ranges::any_of(contract.mappings, [&](const PackageMapping& other) {
       return other.source == mapping.source && other.target == run.logical_target;
     });
   };
-  return contract.operations.empty() && std::ranges::all_of(contract.mappings, is_taken);
+  const bool takes_all = contract.operations.empty() && std::ranges::all_of(contract.mappings, is_taken);
+  return takes_all ? size - std::min(size, max_documentation_bytes) : 0;
 }
 
 }  // namespace
@@ -89,15 +93,14 @@ Result<void> fetch_archive(InstallRun& run) {
   TRY(const auto account, resolve_download_history_account());
   TRY(auto recorder,
       derive_download_identity(account, operation_id, run.request.addon_id, run.authorization, run.sha256));
-  TRY(auto fetched,
-      fetch_package_through_cache({.package_name = run.request.package_name,
-                                   .source = *run.request.download_url,
-                                   .expected_sha256 = run.sha256,
-                                   .expected_size = signed_size,
-                                   .community = run.community,
-                                   .min_unpacked_size = takes_whole_archive(run) ? signed_size.value_or(0) : 0,
-                                   .history = recorder ? &*recorder : nullptr},
-                                  run.reporter));
+  TRY(auto fetched, fetch_package_through_cache({.package_name = run.request.package_name,
+                                                 .source = *run.request.download_url,
+                                                 .expected_sha256 = run.sha256,
+                                                 .expected_size = signed_size,
+                                                 .community = run.community,
+                                                 .min_unpacked_size = min_unpacked_size(run),
+                                                 .history = recorder ? &*recorder : nullptr},
+                                                run.reporter));
   const auto& archive = run.archive.emplace(std::move(fetched));
   if (signed_size && *signed_size != archive.size_bytes)
     return fail("Signed package size mismatch. Expected {}, got {}.", *signed_size, archive.size_bytes);
