@@ -17,7 +17,7 @@ const item: QueueItem = {
   localTargets: [{ simulatorId: 'msfs2024', targetToken: 't' }],
 }
 
-test('an item that waits for a connection leaves an earlier error in place, and is tried at once on demand', async () => {
+test('an item that waits for a connection leaves an earlier error in place, and is tried at once when the user asks', async () => {
   vi.stubGlobal('fetch', async () => new Response('', { status: 500 }))
   const list = {
     device: { isPrimary: true, hasOtherPrimary: false },
@@ -47,4 +47,10 @@ test('an item that waits for a connection leaves an earlier error in place, and 
   expect([claims(), hub.getState().work.size]).toEqual([1, 0])
   await refreshInstallList()
   await vi.waitFor(() => expect(claims()).toBe(2))
+
+  await vi.waitFor(() => expect(hub.getState().work.size).toBe(0))
+  const restarted = { ...item, status: 'pending', ownedByDevice: false }
+  fakeNative({ get_hub_install_queue: { ...list, items: [restarted] } })
+  await runInstallListPass()
+  await vi.waitFor(() => expect(claims()).toBe(3))
 })

@@ -37,9 +37,14 @@ const isDue = ({ id }: QueueItem): boolean => (retries.get(id)?.dueAt ?? 0) < pe
 const isWatched = ({ hubAccount, firstStartDecided, view }: HubState): boolean =>
   accountScope(hubAccount) !== '' && firstStartDecided && view !== 'setup'
 
+/** The user has restarted it on the site, perhaps because the Hub asked for it. */
+const isRestarted = ({ id, ownedByDevice }: QueueItem): boolean =>
+  !ownedByDevice && Boolean(hub.getState().installList?.items.find((old) => old.id === id)?.ownedByDevice)
+
 /** A PC that has no destinations for the list yet offers the simulators that are chosen for its other installs. */
 const readList = async (): Promise<QueueState> => {
   const list = await installQueueBridge.get()
+  for (const item of list.items) if (isRestarted(item)) retries.delete(item.id)
   const selection = hub.getState().selectedTargets ?? []
   const isUsable = selection.length > 0 && selectedSimulatorIds(selection).length === selection.length
   if (!list.localSelectionMissing || list.device.hasOtherPrimary || !isUsable) return list
