@@ -55,11 +55,11 @@ export const isClaimLost = (failure: unknown): boolean =>
 
 const passing = [
   // no answer
-  /network unavailable|offline|temporarily unavailable|connection was interrupted|before a response was received|ended before its expected size|returned an error: 5|HTTP (?:40[13]|429|5\d\d)|authorization-expired|Unable to (?:refresh the signed catalog|fetch the Creator document|read Talvena account response)|Catalogue indisponible/i,
+  /network unavailable|list is unavailable offline|temporarily unavailable|connection was interrupted|before a response was received|ended before its expected size|returned an error: 5|HTTP (?:[235]\d\d|40[13]|429)|authorization-expired|Unable to (?:refresh the signed catalog|fetch the Creator document|read Talvena account response)|Catalogue indisponible/i,
   // an unreadable one, such as the login page of a network
-  /unexpected redirect|match its signed size|resume range|refused partial resume|account response (?:is invalid|exceeds)/i,
+  /unexpected redirect|match its signed size|resume range|refused partial resume|account response (?:is invalid|exceeds)|returned a web page|Compact catalog changed/i,
   // no ticket for the download
-  /public download ticket|download (?:broker|ticket unavailable|policy)|invalid download identity|connected download account|hub-clock-out-of-sync|hub-download-ticket-/i,
+  /public download ticket|download (?:broker returned no|ticket unavailable|policy)|invalid download identity|connected download account|hub-clock-out-of-sync|hub-download-ticket-/i,
 ]
 
 /** Trying again later may be enough. */
@@ -68,7 +68,7 @@ export const mayPass = (failure: unknown): boolean =>
 
 /** For a failure that does not pass by itself. */
 const reasonRules: [RegExp, string][] = [
-  [/Package download returned an error/, 'download_failed'],
+  [/Package download returned an error|download broker/, 'download_failed'],
   [/insufficient|espace|no space left/i, 'insufficient_space'],
   [/conflict|conflit/i, 'conflict_detected'],
   [/simulator_running/i, 'simulator_running'],

@@ -130,6 +130,9 @@ export const configurationBox = (
   }
 }
 
+const notPrepared =
+  'Cet add-on n’a pas pu être préparé. Le Hub réessaiera automatiquement ; si cela persiste, retirez la demande de votre liste sur Talvena.'
+
 const problemRules: ErrorRules = [
   [
     /requires Talvena Hub (\S+) or newer/,
@@ -144,6 +147,7 @@ const problemRules: ErrorRules = [
     /Installation list changed|no longer available/,
     'Talvena a refusé cette demande pour le moment. Le Hub réessaiera ; si le refus persiste, relancez ou retirez la demande sur Talvena.',
   ],
+  [/Compact catalog changed/, notPrepared],
 ]
 
 /** Only the user can mend it, and the activity says how. */
@@ -155,11 +159,9 @@ export const problemText = (failure: unknown): string => {
   const advice =
     localCause(text) ?? (needsUser.test(text) ? friendlyOperationError(text) : firstMatch(problemRules, text))
   if (advice) return advice
-  return mayPass(failure)
-    ? translate('Le téléchargement n’a pas abouti. Le Hub le reprendra automatiquement.')
-    : translate(
-        'Cet add-on n’a pas pu être préparé. Le Hub réessaiera automatiquement ; si cela persiste, retirez la demande de votre liste sur Talvena.',
-      )
+  return translate(
+    mayPass(failure) ? 'Le téléchargement n’a pas abouti. Le Hub le reprendra automatiquement.' : notPrepared,
+  )
 }
 
 export const groupItems = (

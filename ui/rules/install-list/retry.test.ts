@@ -22,10 +22,14 @@ test.each([
   ['Talvena returned an invalid public download ticket.', ''],
   ['hub-clock-out-of-sync: Windows time differs from Talvena by more than five minutes.', ''],
   ['Queue claim or destination expired.', ''],
+  ['Talvena download broker returned HTTP 200.', ''],
+  ['Creator document service returned a web page.', ''],
+  ['Compact catalog changed; refresh before retrying.', ''],
+  ['Talvena download broker returned HTTP 404.', 'download_failed'],
   ['Package download returned an error: 409 Conflict.', 'download_failed'],
   ['Package checksum mismatch. Expected 00, got 01.', 'installation_failed'],
   ['Unable to write package download: No space left on device (os error 28)', 'insufficient_space'],
-  ['Blocking signed conflict detected: Rival (v2) (rival). Keep one.', 'conflict_detected'],
+  ['Blocking signed conflict detected: Offline Maps (v2) (offline-maps). Keep one.', 'conflict_detected'],
 ])('“%s” ends an item only if it cannot pass', (failure, reason) => {
   expect(mayPass(failure) ? '' : queueReasonFromError(failure)).toBe(reason)
 })
