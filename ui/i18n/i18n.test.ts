@@ -53,7 +53,7 @@ describe('translate', () => {
 
   test('shows French with the accents that its key lacks, and never begins a line with a colon', async () => {
     setLanguagePreference('fr')
-    expect(translate(' paquets installes comme un seul lot ')).toBe(' paquets installés comme un seul lot ')
+    expect(translate(' Reliez ce Hub a votre compte Talvena. ')).toBe(' Reliez ce Hub à votre compte Talvena. ')
     const { withFixedSpaces } = await vi.importActual<typeof import('./typography')>('./typography')
     expect(withFixedSpaces('Le dossier « {0} » : fermé !')).toBe('Le dossier «\u00a0{0}\u00a0»\u00a0: fermé\u00a0!')
   })

@@ -157,7 +157,7 @@ export const setInstallListTargets = async (targets: readonly SelectedTarget[]):
   hub.setState({ installList: list })
   showListError(
     translate(
-      'Les destinations n’ont pas pu être confirmées. Actualisez la liste, puis réessayez. Si un autre PC reçoit votre liste, consultez le Hub sur cet ordinateur.',
+      'Les destinations n’ont pas pu être confirmées. Actualisez la liste, puis réessayez. Si un autre PC reçoit votre liste, consultez le Hub sur l’autre ordinateur.',
     ),
   )
 }

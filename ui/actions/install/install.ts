@@ -88,7 +88,7 @@ const doneMessages = { install: 'Installé', update: 'Mise à jour terminée', r
 
 const doneDetail = (entries: readonly NativeRegistryEntry[]): string | undefined => {
   if (entries.some(({ cacheHit }) => cacheHit)) return translate('Archive reutilisee depuis le cache local')
-  return entries.length > 1 ? `${entries.length}${translate(' paquets installes comme un seul lot')}` : undefined
+  return entries.length > 1 ? `${entries.length}${translate(' paquets installés comme un seul lot')}` : undefined
 }
 
 /** Files of an add-on that was copied into Community by hand are refused like the user's own, but it can be adopted. */

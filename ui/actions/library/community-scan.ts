@@ -169,7 +169,7 @@ const quarantine = async (row: ScanRow, scan: CommunityScan): Promise<void> => {
   hub.setState({ busyScanRow: folderName })
   try {
     const { quarantinePath } = await quarantineCommunityFolder(scan.target, folderName)
-    operation.update({ message: translate('Conflit deplace'), quarantinePaths: [quarantinePath] })
+    operation.update({ message: translate('Conflit déplacé'), quarantinePaths: [quarantinePath] })
     await rescan(
       scan,
       operation,
@@ -177,13 +177,13 @@ const quarantine = async (row: ScanRow, scan: CommunityScan): Promise<void> => {
         'Le dossier a bien été mis de côté, mais la liste n’a pas pu être actualisée. Relancez « Détecter les add-ons ».',
       ),
     )
-    operation.finish('done', translate('Conflit resolu'), quarantinePath)
+    operation.finish('done', translate('Conflit résolu'), quarantinePath)
     navigateTo('library')
   } catch (failure) {
     operation.finish('error', translate('Resolution interrompue'), errorText(failure))
     showNotice(
       friendlyOperationError(errorText(failure)) ??
-        translate("Le dossier conflictuel n'a pas pu etre mis en quarantaine."),
+        translate('Le dossier conflictuel n’a pas pu être mis en quarantaine.'),
     )
   } finally {
     hub.setState({ busyScanRow: '' })

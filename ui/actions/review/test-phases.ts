@@ -174,7 +174,7 @@ const offerToUninstall = async ({ candidateId, addon }: Tested): Promise<void> =
 /** Needs neither the channel nor the account: it is the way out of a test whose candidate or reviewer role is gone. */
 export const abandonLocalTest = async (tested: Tested): Promise<void> => {
   const { title, version } = tested.addon
-  const text = translate`Abandonner le test local de ${title} ${version} et restaurer l’état précédant ce test ? Les modifications ajoutées dans ce package pendant le test seront perdues.`
+  const text = translate`Abandonner le test local de ${title} ${version} et restaurer l’état précédant ce test ? Un dossier que vous avez modifié pendant le test sera mis de côté dans _talvena-quarantine.`
   if (!mayStart('folderChange')) return
   let result: ReviewerTestResult | undefined
   await during(['review'], async () => {
@@ -193,7 +193,7 @@ export const abandonLocalTest = async (tested: Tested): Promise<void> => {
       else operation.finish('cancelled', translate('Opération annulée.'))
     } catch (failure) {
       operation.finish('error', translate('Restauration interrompue.'), errorText(failure))
-      showNotice(errorText(failure) || translate("Le test local n'a pas pu etre restaure."))
+      showNotice(errorText(failure) || translate('Le test local n’a pas pu être restauré.'))
     }
     await readAgain(head, result)
   })

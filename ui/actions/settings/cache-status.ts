@@ -72,12 +72,12 @@ const clearInstallers = async (clear: () => Promise<InstallerCacheStatus>, { id,
 }
 
 export const deleteDownloads = (): Promise<void> =>
-  clearCache(downloadStatus, translate("Le cache de telechargement n'a pas pu etre vide."), async () =>
+  clearCache(downloadStatus, translate('Le cache de téléchargement n’a pas pu être vidé.'), async () =>
     hub.setState({ downloadCache: await clearDownloadCache() }),
   )
 
 export const deleteUpdateFiles = (): Promise<void> =>
-  clearCache(installerStatus, translate("Le cache installeur du Hub n'a pas pu etre vide."), async () => {
+  clearCache(installerStatus, translate('Le cache installeur du Hub n’a pas pu être vidé.'), async () => {
     await clearInstallers(clearInstallerCache, {
       id: 'release-installer-cache-clear',
       done: translate('Cache installeur Hub vide.'),
@@ -89,10 +89,10 @@ export const deleteUpdateFiles = (): Promise<void> =>
   })
 
 export const deletePartialUpdates = (): Promise<void> =>
-  clearCache(installerStatus, translate("Les preparations incompletes du Hub n'ont pas pu etre supprimees."), () =>
+  clearCache(installerStatus, translate('Les préparations incomplètes du Hub n’ont pas pu être supprimées.'), () =>
     clearInstallers(clearInstallerPartials, {
       id: 'release-installer-partials-clear',
-      done: translate('Preparations incompletes supprimees.'),
-      failed: translate('Nettoyage des preparations incompletes impossible.'),
+      done: translate('Préparations incomplètes supprimées.'),
+      failed: translate('Nettoyage des préparations incomplètes impossible.'),
     }),
   )

@@ -149,7 +149,7 @@ export const downloadHubUpdate = async (): Promise<void> => {
   const started = hub.getState().hubRelease
   const { platform } = started
   if (!platform) {
-    const message = translate("Aucun installeur Hub n'est disponible a verifier.")
+    const message = translate('Aucun installeur Hub n’est disponible à vérifier.')
     return recordReleaseStep('release-integrity-missing', { status: 'error', message, detail: releaseDetail(started) })
   }
   await during(['releasePreparation'], async () => {
@@ -188,7 +188,7 @@ export const installHubUpdate = async (): Promise<void> => {
   const { hubRelease } = hub.getState()
   const installer = readyInstaller(hubRelease)
   if (!installer) {
-    const message = translate("Aucun installeur Hub verifie n'est pret a lancer.")
+    const message = translate('Aucun installeur Hub vérifié n’est prêt à lancer.')
     return recordReleaseStep('release-launch-missing', { status: 'error', message, detail: releaseDetail(hubRelease) })
   }
   setWork('releaseInstallation', true)

@@ -1,5 +1,5 @@
 export default {
-  'Le catalogue ne correspond pas au format vérifié attendu. Actualisez le Hub.':
+  'Le catalogue ne correspond pas au format vérifié attendu. Mettez le Hub à jour.':
     'The catalogue does not match the expected verified format. Update the Hub.',
   '{0} add-on{1} disponible{2}.': '{0} add-on{1} available.',
   'Aucun add-on n’est encore disponible dans ce catalogue.': 'No add-on is available in this catalogue yet.',
@@ -189,11 +189,11 @@ export default {
   'Reçu SHA-256 {0}': 'SHA-256 receipt {0}',
   'L’opération n’a pas pu être terminée.': 'The operation could not be completed.',
   'Le test natif de ce candidat a échoué.': 'The native test of this candidate did not succeed.',
-  'Abandonner le test local de {0} {1} et restaurer l’état précédant ce test ? Les modifications ajoutées dans ce package pendant le test seront perdues.':
+  'Abandonner le test local de {0} {1} et restaurer l’état précédant ce test ? Un dossier que vous avez modifié pendant le test sera mis de côté dans _talvena-quarantine.':
     'Abandon the local test of {0} {1} and restore the state before this test? A folder that you changed during the test will be set aside in _talvena-quarantine.',
   'Restauration de l’état précédent…': 'Restoring the previous state…',
   'Restauration interrompue.': 'Restoration interrupted.',
-  "Le test local n'a pas pu etre restaure.": 'The local test could not be restored.',
+  'Le test local n’a pas pu être restauré.': 'The local test could not be restored.',
   'Annulation en cours…': 'Cancelling…',
   'Désinstallation en cours': 'Uninstalling',
   'Réparation en cours': 'Repairing',
@@ -264,7 +264,7 @@ export default {
     'Disk scan: {0} managed file(s) no longer match their published SHA-256.',
   'Scan disque : {0} fichier(s) requis absent(s) dans Community.':
     'Disk scan: {0} required file(s) missing from Community.',
-  'Addon adopté : {0} fichier(s) doivent être normalisés par le Hub.':
+  'Le Hub ne connaît pas encore les fichiers de cette copie. « Réparer » installe ceux de Talvena et garde vos ajouts.':
     'The Hub doesn’t know this copy’s files yet. “Repair” installs Talvena’s and keeps what you added.',
   '{0} fichier(s) attendu(s) manquent dans le registre local.':
     '{0} expected file(s) are missing from the local registry.',
@@ -311,8 +311,8 @@ export default {
   '{0} fichier(s) attendu(s) au catalogue.': '{0} file(s) expected by the catalogue.',
   Dépendances: 'Dependencies',
   'Aucune dépendance requise.': 'No dependency required.',
-  "Dependance prevue dans la file d'installation.": 'Dependency planned in the installation queue.',
-  'Dependance Talvena disponible : le Hub peut tenter de l’installer. Son absence ne bloque pas cet add-on.':
+  'Dépendance prévue dans la file d’installation.': 'Dependency planned in the installation queue.',
+  'Dépendance Talvena disponible : le Hub peut tenter de l’installer. Son absence ne bloque pas cet add-on.':
     'Talvena dependency available: the Hub can try to install it. Its absence does not block this add-on.',
   '{0}Cet élément n’a pas été détecté. Vous pouvez continuer l’installation.':
     '{0}This item was not detected. You can continue with the installation.',
@@ -320,13 +320,13 @@ export default {
     '{0}Item declared by the author. Its check is informative and does not block installation.',
   Conflits: 'Conflicts',
   'Aucun conflit connu dans le catalogue.': 'No known conflict in the catalogue.',
-  'Dossier {0} detecte dans Community et deja gere par le Hub. {1}':
+  'Dossier {0} détecté dans Community et déjà géré par le Hub. {1}':
     'Folder {0} detected in Community and already managed by the Hub. {1}',
-  'Dossier {0} deja gere par le Hub. {1}': 'Folder {0} already managed by the Hub. {1}',
-  'Dossier {0} detecte dans Community. {1}': 'Folder {0} detected in Community. {1}',
-  'Aucun dossier {0} detecte par le registre ou le dernier scan Community.':
+  'Dossier {0} déjà géré par le Hub. {1}': 'Folder {0} already managed by the Hub. {1}',
+  'Dossier {0} détecté dans Community. {1}': 'Folder {0} detected in Community. {1}',
+  'Aucun dossier {0} détecté par le registre ou le dernier scan Community.':
     'No {0} folder detected by the registry or the last Community scan.',
-  'Aucun dossier {0} gere par le Hub.': 'No {0} folder managed by the Hub.',
+  'Aucun dossier {0} géré par le Hub.': 'No {0} folder managed by the Hub.',
   'Cet add-on a été retiré du catalogue et ne peut plus être installé.':
     'This add-on has been withdrawn from the catalogue and can no longer be installed.',
   'Mettez à jour le Hub pour installer cet add-on.': 'Update the Hub to install this add-on.',

@@ -57,7 +57,8 @@ export default {
     'The Hub cannot determine a compatible destination for {0}. Refresh the catalogue, then try again.',
   'Le Hub n’a pas trouvé de dossier d’installation compatible pour {0} dans {1}. Relancez la détection des simulateurs dans les paramètres d’installation.':
     'The Hub found no compatible installation folder for {0} in {1}. Run simulator detection again in installation settings.',
-  '{0} est prévu pour {1}. Votre sélection actuelle : {2}.': '{0} is made for {1}. Your current selection: {2}.',
+  'L’add-on « {0} » est prévu pour {1}. Votre sélection actuelle : {2}.':
+    '{0} is made for {1}. Your current selection: {2}.',
   'Les add-ons sélectionnés sont prévus pour {0}. Votre sélection actuelle : {1}.':
     'The selected add-ons are made for {0}. Your current selection: {1}.',
   'Sélectionnez {0} dans les paramètres d’installation.': 'Select {0} in installation settings.',
@@ -83,7 +84,7 @@ export default {
   Préparation: 'Preparation',
   'Mise à jour terminée': 'Update complete',
   'Archive reutilisee depuis le cache local': 'Archive reused from the local cache',
-  'paquets installes comme un seul lot': 'packages installed as one set',
+  'paquets installés comme un seul lot': 'packages installed as one set',
   Annule: 'Cancelled',
   'Installation interrompue': 'Installation interrupted',
   "L'installation n'a pas pu être terminée.": 'The installation could not be completed.',
@@ -177,7 +178,7 @@ export default {
     'Talvena has refused this request for now. The Hub will try again; if it is still refused, retry or remove the request on Talvena.',
   'Cet add-on n’a pas pu être préparé. Le Hub réessaiera automatiquement ; si cela persiste, retirez la demande de votre liste sur Talvena.':
     'This add-on could not be prepared. The Hub will try again automatically; if this persists, remove the request from your list on Talvena.',
-  'Les destinations n’ont pas pu être confirmées. Actualisez la liste, puis réessayez. Si un autre PC reçoit votre liste, consultez le Hub sur cet ordinateur.':
+  'Les destinations n’ont pas pu être confirmées. Actualisez la liste, puis réessayez. Si un autre PC reçoit votre liste, consultez le Hub sur l’autre ordinateur.':
     'The destinations could not be confirmed. Refresh the list, then try again. If another PC receives your list, check the Hub on that computer.',
   'La liste n’a pas pu être ouverte dans le navigateur. Réessayez.':
     'The list could not be opened in the browser. Try again.',
@@ -225,7 +226,7 @@ export default {
   'Choisissez vos simulateurs sur ce PC': 'Choose your simulators on this PC',
   'Liste temporairement indisponible': 'List temporarily unavailable',
   'Chargement de votre liste…': 'Loading your list…',
-  'Ouvrez le Hub sur cet ordinateur pour suivre les installations. Une seule machine traite votre liste.':
+  'Ouvrez le Hub sur l’autre ordinateur pour suivre les installations. Une seule machine traite votre liste.':
     'Open the Hub on that computer to follow the installations. Only one machine processes your list.',
   'Il peut s’agir d’une ancienne connexion de ce PC, que vous pouvez retirer dans « Ma bibliothèque ».':
     'It may be an earlier connection of this PC, which you can remove in “My library”.',
@@ -702,14 +703,14 @@ export default {
   'Mettre « {0} » de côté ? Ses fichiers seront conservés hors du dossier Community et cet add-on ne sera plus chargé par le simulateur.':
     'Set “{0}” aside? Its files will be kept outside the Community folder and the simulator will no longer load this add-on.',
   'Mise en quarantaine': 'Setting the folder aside',
-  'Conflit deplace': 'Folder set aside',
+  'Conflit déplacé': 'Folder set aside',
   'Le dossier a bien été mis de côté, mais la liste n’a pas pu être actualisée. Relancez « Détecter les add-ons ».':
     'The folder was set aside, but the list could not be refreshed. Run “Detect add-ons” again.',
-  'Conflit resolu': 'Conflict resolved',
+  'Conflit résolu': 'Conflict resolved',
   'Fichiers mis de côté, qui occupent de l’espace disque jusqu’à ce que vous les supprimiez : {0}':
     'Files set aside, which take up disk space until you delete them: {0}',
   'Resolution interrompue': 'Resolution interrupted',
-  "Le dossier conflictuel n'a pas pu etre mis en quarantaine.": 'The conflicting folder could not be set aside.',
+  'Le dossier conflictuel n’a pas pu être mis en quarantaine.': 'The conflicting folder could not be set aside.',
   installation: 'installation',
   installations: 'installations',
   'compatibilité 2020': '2020 compatibility',

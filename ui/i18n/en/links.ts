@@ -14,7 +14,7 @@ export default {
   'Le catalogue est encore en synchronisation.': 'The catalogue is still syncing.',
   'Aucun addon du catalogue actif ne correspond a ce lien.': 'No add-on in the active catalogue matches this link.',
   'Addon absent du catalogue': 'Add-on missing from the catalogue',
-  'Ce lien Talvena Hub ne correspond pas au catalogue charge.':
+  'Ce lien Talvena Hub ne correspond pas au catalogue chargé.':
     'This Talvena Hub link does not match the loaded catalogue.',
   'Fiche ouverte depuis un lien': 'Details opened from a link',
   'Installation: {0}': 'Installation: {0}',

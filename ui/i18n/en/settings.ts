@@ -31,14 +31,14 @@ export default {
   'Voir les dossiers détectés': 'View detected folders',
   'Préparez les informations utiles à l’équipe Talvena. Le rapport n’est envoyé que si vous le transmettez.':
     'Prepare useful information for the Talvena team. The report is only sent if you share it.',
-  "Le cache de telechargement n'a pas pu etre vide.": 'The download cache could not be cleared.',
+  'Le cache de téléchargement n’a pas pu être vidé.': 'The download cache could not be cleared.',
   'Cache installeur Hub vide.': 'Hub installer cache cleared.',
-  'Preparations incompletes supprimees.': 'Incomplete downloads deleted.',
+  'Préparations incomplètes supprimées.': 'Incomplete downloads deleted.',
   'Vidage du cache installeur impossible.': 'Unable to clear installer cache.',
   'erreur inconnue': 'unknown error',
-  "Le cache installeur du Hub n'a pas pu etre vide.": 'The Hub installer cache could not be cleared.',
-  'Nettoyage des preparations incompletes impossible.': 'Unable to clean up incomplete update files.',
-  "Les preparations incompletes du Hub n'ont pas pu etre supprimees.":
+  'Le cache installeur du Hub n’a pas pu être vidé.': 'The Hub installer cache could not be cleared.',
+  'Nettoyage des préparations incomplètes impossible.': 'Unable to clean up incomplete update files.',
+  'Les préparations incomplètes du Hub n’ont pas pu être supprimées.':
     'Incomplete Hub update files could not be removed.',
   'Espace disque': 'Disk space',
   'de fichiers conservés par le Hub': 'of files stored by the Hub',
@@ -130,9 +130,9 @@ export default {
   'Installeur vérifié en cache.': 'Verified installer in cache.',
   'SHA-256 confirmé.': 'SHA-256 confirmed.',
   'Fichier {0}': 'File {0}',
-  "Aucun installeur Hub n'est disponible a verifier.": 'No Hub installer is available for verification.',
+  'Aucun installeur Hub n’est disponible à vérifier.': 'No Hub installer is available for verification.',
   'Téléchargement de la mise à jour du Hub.': 'Downloading the Hub update.',
-  "Aucun installeur Hub verifie n'est pret a lancer.": 'No verified Hub installer is ready to launch.',
+  'Aucun installeur Hub vérifié n’est prêt à lancer.': 'No verified Hub installer is ready to launch.',
   'Installation de la mise à jour et redémarrage du Hub.': 'Installing the update and restarting the Hub.',
   'L’installation de cette version depuis le Hub est indisponible pour le moment.':
     'Installation of this version from the Hub is currently unavailable.',

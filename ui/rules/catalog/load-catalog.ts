@@ -144,7 +144,7 @@ const fetchIndex = async (address: string): Promise<{ document: unknown; url: st
 const readIndex = (document: unknown): DisplayCatalogIndex => {
   const index = read(displayCatalogIndex, document)
   if (index) return index
-  throw new Error(translate('Le catalogue ne correspond pas au format vérifié attendu. Actualisez le Hub.'))
+  throw new Error(translate('Le catalogue ne correspond pas au format vérifié attendu. Mettez le Hub à jour.'))
 }
 
 // ---- the signed index ---------------------------------------------------------------------------------------------------

@@ -110,7 +110,7 @@ export const configurationBox = (
   }
   if (state.device.hasOtherPrimary) {
     const lines = [
-      'Ouvrez le Hub sur cet ordinateur pour suivre les installations. Une seule machine traite votre liste.',
+      'Ouvrez le Hub sur l’autre ordinateur pour suivre les installations. Une seule machine traite votre liste.',
       'Il peut s’agir d’une ancienne connexion de ce PC, que vous pouvez retirer dans « Ma bibliothèque ».',
     ]
     return { title: 'Votre liste est traitée sur un autre PC', lines }

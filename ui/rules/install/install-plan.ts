@@ -231,14 +231,14 @@ const dependencyDiagnostic = (dependency: Dependency, situation: Situation): Dia
     )
   }
   if (queuedAddonIds.includes(addonId))
-    return ok(id, label, translate("Dependance prevue dans la file d'installation."))
+    return ok(id, label, translate('Dépendance prévue dans la file d’installation.'))
   if (installed.has(addonId)) return ok(id, label, translate('Dépendance Talvena installée.'))
   if (!catalog.some((addon) => addon.id === addonId)) {
     return announced('{0}Cet élément n’a pas été détecté. Vous pouvez continuer l’installation.')
   }
   if (!required) return ok(id, label, note)
   const message = translate(
-    'Dependance Talvena disponible : le Hub peut tenter de l’installer. Son absence ne bloque pas cet add-on.',
+    'Dépendance Talvena disponible : le Hub peut tenter de l’installer. Son absence ne bloque pas cet add-on.',
   )
   return warning(id, label, message, {
     label,
@@ -256,15 +256,15 @@ const conflictDiagnostic = (conflict: Conflict, situation: Situation): Diagnosti
   const isScanned = scannedNames?.includes(packageName) === true
   if (!isManaged && !isScanned) {
     const message = scannedNames
-      ? translate('Aucun dossier {0} detecte par le registre ou le dernier scan Community.', packageName)
-      : translate('Aucun dossier {0} gere par le Hub.', packageName)
+      ? translate('Aucun dossier {0} détecté par le registre ou le dernier scan Community.', packageName)
+      : translate('Aucun dossier {0} géré par le Hub.', packageName)
     return ok(id, label, message)
   }
   const found = !isScanned
-    ? 'Dossier {0} deja gere par le Hub. {1}'
+    ? 'Dossier {0} déjà géré par le Hub. {1}'
     : isManaged
-      ? 'Dossier {0} detecte dans Community et deja gere par le Hub. {1}'
-      : 'Dossier {0} detecte dans Community. {1}'
+      ? 'Dossier {0} détecté dans Community et déjà géré par le Hub. {1}'
+      : 'Dossier {0} détecté dans Community. {1}'
   const display = `${translate('Un add-on installé peut entrer en conflit avec celui-ci.')} ${note}`.trim()
   return { id, severity, label, message: translate(found, packageName, note), display: { label, message: display } }
 }

@@ -82,7 +82,10 @@ const missingFilesText = (files: Files, adoptedOnly: boolean): string => {
     return translate('Scan disque : {0} fichier(s) requis absent(s) dans Community.', files.diskMissingFiles.length)
   }
   return adoptedOnly
-    ? translate('Addon adopté : {0} fichier(s) doivent être normalisés par le Hub.', files.missingFiles.length)
+    ? translate(
+        'Le Hub ne connaît pas encore les fichiers de cette copie. « Réparer » installe ceux de Talvena et garde vos ajouts.',
+        files.missingFiles.length,
+      )
     : translate('{0} fichier(s) attendu(s) manquent dans le registre local.', files.registryMissingFiles.length)
 }
 

@@ -45,7 +45,7 @@ const runsIn = (addon: CatalogAddon, simulatorId: SelectedTarget['simulatorId'])
 }
 
 const madeForOthers = (name: string, needed: readonly string[], selected: readonly string[]): string =>
-  translate`${name} est prévu pour ${simulatorListLabel(needed)}. Votre sélection actuelle : ${simulatorListLabel(selected)}.`
+  translate`L’add-on « ${name} » est prévu pour ${simulatorListLabel(needed)}. Votre sélection actuelle : ${simulatorListLabel(selected)}.`
 
 /** Says what the add-on is for when none of the chosen simulators can take it. */
 export const simulatorMismatch = (

@@ -166,7 +166,7 @@ const addonMissing = (
   severity: 'error',
   statusLabel: 'Addon absent',
   message: failure || translate('Aucun addon du catalogue actif ne correspond a ce lien.'),
-  notice: failure || translate('Ce lien Talvena Hub ne correspond pas au catalogue charge.'),
+  notice: failure || translate('Ce lien Talvena Hub ne correspond pas au catalogue chargé.'),
   record: linkRecord('error', {
     prefix: 'link-missing',
     addonId: addonId ?? slug ?? packageName ?? 'link',
