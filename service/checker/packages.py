@@ -101,7 +101,8 @@ def installed_folders(installation, target, files):
 
 
 def check_simulator_package(rules, payload, files):
-    manifest, layout = json.loads(files["manifest.json"]), json.loads(files["layout.json"])
+    # decoded first: given bytes, json.loads() takes a byte order mark and UTF-16, which the Hub refuses
+    manifest, layout = (json.loads(files[name].decode()) for name in ("manifest.json", "layout.json"))
     rules(
         all(
             text(manifest[name]) and manifest[name] == manifest[name].strip()

@@ -1,6 +1,25 @@
 #pragma once
 // What talvena-install.json says, the manifest that each managed package folder holds: which files are the Hub's, and
-// what the registry should know of the installation. Keys that are not asked for here may hold anything.
+// what the registry should know of the installation. install/manifest_writer writes it. Its keys:
+//
+//   id, name, author, version                    the add-on
+//   packageName                                  the folder's name, with which the paths below begin
+//   managedFiles                                 the Hub's files; every other file in the folder is the user's
+//   managedFileInventory                         the same, each with its sha256 and sizeBytes
+//   requiredFiles                                what the simulator needs of them
+//   installationId                               stays the same through updates
+//   installedAt, installedBy                     of an install, or
+//   adoptedAt, adoptedBy                         of the user's own copy, which has no other managed file than this one
+//   bundleOperationId, bundlePackageNames        the packages that were installed together
+//   simulatorId, targetToken                     the folder for which it was installed
+//   checksum, archiveSha256, archiveUrl,
+//   cachePath, cacheHit                          the archive that it came from
+//   catalogId, catalogSequence, catalogTrustId,
+//   creatorAddonId, creatorAddonVersionId,
+//   creatorPublicationId, packageProfile         what was signed. Older names of the last three are addonVersionId,
+//                                                publicationId and formatVersion
+//
+// Keys that are not asked for here may hold anything.
 
 #include "operations/managed_files.hpp"
 #include "registry/records.hpp"

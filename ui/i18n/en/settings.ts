@@ -193,6 +193,14 @@ export default {
     'Download, install and manage your add-ons for Microsoft Flight Simulator 2020 and 2024.',
   'Une application Talvena pour Windows.': 'A Talvena application for Windows.',
   'Version installée :': 'Installed version:',
+  'Quand le Hub remplace une copie que vous aviez installée vous-même, il la met de côté dans _talvena-quarantine.':
+    'When the Hub replaces a copy that you had installed yourself, it sets it aside in _talvena-quarantine.',
+  'L’analyse d’un dossier Community montre sa progression et peut être annulée.':
+    'The scan of a Community folder shows its progress and can be cancelled.',
+  'Les messages nomment la cause d’une panne : disque non monté, disque plein ou réseau qui attend votre connexion.':
+    'Messages name what is wrong: a disk that is not mounted, a full disk, or a network that waits for you to log in.',
+  'Les liens du site et la connexion du compte fonctionnent aussi sur le bureau KDE.':
+    'Links from the site and connecting your account also work on the KDE desktop.',
   'Une confirmation temporaire s’affiche après une opération réussie. Elle indique l’add-on et le simulateur et reste visible pendant sa lecture.':
     'A temporary confirmation appears when an operation succeeds. It identifies the add-on and simulator and stays visible while you read it.',
   'Le catalogue garde la liste et la fiche dans deux zones de lecture stables. Les informations sont regroupées, les installations sont repérées sur les badges et l’historique terminé est plus compact.':

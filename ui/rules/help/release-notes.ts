@@ -1,6 +1,15 @@
 /** Newest first. `changes` is one paragraph or a list; the texts are translated when shown. */
 export const releaseNotes: readonly { version: string; changes: string | readonly string[] }[] = [
   {
+    version: '1.0.12',
+    changes: [
+      'Quand le Hub remplace une copie que vous aviez installée vous-même, il la met de côté dans _talvena-quarantine.',
+      'L’analyse d’un dossier Community montre sa progression et peut être annulée.',
+      'Les messages nomment la cause d’une panne : disque non monté, disque plein ou réseau qui attend votre connexion.',
+      'Les liens du site et la connexion du compte fonctionnent aussi sur le bureau KDE.',
+    ],
+  },
+  {
     version: '1.0.11',
     changes:
       'Une confirmation temporaire s’affiche après une opération réussie. Elle indique l’add-on et le simulateur et reste visible pendant sa lecture.',
