@@ -197,8 +197,8 @@ export default {
     'When the Hub replaces a copy that you had installed yourself, it sets it aside in _talvena-quarantine.',
   'L’analyse d’un dossier Community montre sa progression et peut être annulée.':
     'The scan of a Community folder shows its progress and can be cancelled.',
-  'Les messages nomment la cause d’une panne : disque non monté, disque plein ou réseau qui attend votre connexion.':
-    'Messages name what is wrong: a disk that is not mounted, a full disk, or a network that waits for you to log in.',
+  'Le Hub dit plus clairement ce qui ne va pas, par exemple quand un disque n’est pas monté.':
+    'The Hub says more clearly what is wrong, for example when a drive is not mounted.',
   'Les liens du site et la connexion du compte fonctionnent aussi sur le bureau KDE.':
     'Links from the site and connecting your account also work on the KDE desktop.',
   'Une confirmation temporaire s’affiche après une opération réussie. Elle indique l’add-on et le simulateur et reste visible pendant sa lecture.':

@@ -5,7 +5,7 @@ export const releaseNotes: readonly { version: string; changes: string | readonl
     changes: [
       'Quand le Hub remplace une copie que vous aviez installée vous-même, il la met de côté dans _talvena-quarantine.',
       'L’analyse d’un dossier Community montre sa progression et peut être annulée.',
-      'Les messages nomment la cause d’une panne : disque non monté, disque plein ou réseau qui attend votre connexion.',
+      'Le Hub dit plus clairement ce qui ne va pas, par exemple quand un disque n’est pas monté.',
       'Les liens du site et la connexion du compte fonctionnent aussi sur le bureau KDE.',
     ],
   },
