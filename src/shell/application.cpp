@@ -43,13 +43,12 @@ struct PageCall {
 };
 BOOST_DESCRIBE_STRUCT(PageCall, (), (command, args))
 
-/// The links that the page asks for when it starts: all that came before it listened, then only the latest one.
+/// The links that the page asks for when it starts: those that came before it listened. Later ones are events alone.
 class CurrentLinks {
  public:
   void add(std::string link) {
     const std::lock_guard hold(mutex_);
-    if (page_listens_) links_.clear();
-    links_.push_back(std::move(link));
+    if (!page_listens_) links_.push_back(std::move(link));
   }
   /// A page that is loaded anew must not act again on the links of the one before.
   void page_listens() {

@@ -137,8 +137,12 @@ test('a link that comes while the first window still opens is not lost', async (
   const second = spawn(program, ['talvena-hub:install?id=a'], { env: environment, stdio: 'inherit' })
   assert.deepEqual(await once(second, 'exit'), [0, null])
   const hub = await opening
-  const links = await hub.script(() => hubCall('{"command":"shell:current_links","args":{}}'))
-  assert.deepEqual(JSON.parse(links), { ok: ['talvena-hub:open', 'talvena-hub:install?id=a'] })
+  const startLinks = async () =>
+    JSON.parse(await hub.script(() => hubCall('{"command":"shell:current_links","args":{}}'))).ok
+  const links = ['talvena-hub:open', 'talvena-hub:install?id=a']
+  assert.deepEqual(await startLinks(), links)
+  launch(['talvena-hub:open?id=b']) // its event must not take them from a page that has yet to ask
+  assert.deepEqual(await startLinks(), links)
 })
 
 test('no window opens while an update is installed, nor for the helper that installs it', () => {

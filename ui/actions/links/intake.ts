@@ -40,11 +40,9 @@ export const startLinkIntake = (listening: Promise<unknown>): (() => void) => {
       await openLink(link)
     }
   }
-  if (isNativeRuntime()) {
-    listening
-      .then(currentLinks)
-      .catch(() => [])
-      .then((links) => take(links ?? [], false))
-  }
-  return endAll([subscribeDeepLinks((links) => take(links, true)), watchDirectInstalls(), watchPrivateLink()])
+  const startLinks = isNativeRuntime() ? listening.then(currentLinks).catch(() => []) : Promise.resolve([])
+  startLinks.then((links) => take(links ?? [], false))
+  // An event from before the page listened is a later click than that which started the Hub, so it goes second.
+  const takeClick = (links: readonly string[]) => startLinks.then(() => take(links, true))
+  return endAll([subscribeDeepLinks(takeClick), watchDirectInstalls(), watchPrivateLink()])
 }
