@@ -5,6 +5,7 @@ import { errorText } from '../../lib/text-rules'
 import type { DestinationOption } from '../../rules/install/destinations'
 import { type ChoiceRequest, choiceOptions, enabledOptions, type TargetChoice } from '../../rules/install/target-choice'
 import { hub } from '../../state/hub-state'
+import { reloadRegistry } from './registry'
 import { isRunStopped } from './run'
 
 const detection = new Generation()
@@ -35,6 +36,7 @@ export const runTargetDetection = async (): Promise<void> => {
   if (!choice) return
   const generation = detection.next()
   if (choice.status !== 'hidden') hub.setState({ targetChoice: { ...choice, status: 'loading', options: [] } })
+  reloadRegistry().catch(() => undefined) // a simulator's disk may have been connected since the last time
   const detected = await detect(choice)
   if (!detection.isCurrent(generation)) return
   const keys = enabledOptions(detected).map(({ key }) => key)

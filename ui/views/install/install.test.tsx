@@ -27,6 +27,7 @@ import { queueReasonFromError } from '../../rules/install-list/list-state'
 import { mayStart, refuseHubFileChange } from '../../state/busy'
 import { hub, initialState, type PendingInstallRequest } from '../../state/hub-state'
 import { maintenanceRefusal } from '../../state/install-plan'
+import { isDiskMissing } from '../../state/library'
 import { navigateTo } from '../../state/navigation'
 import { AddonActions } from '../catalog/AddonActions'
 import { QuestionDialog } from '../question/QuestionDialog'
@@ -111,6 +112,17 @@ describe('choosing simulators', () => {
     await screen.findByText('Un seul simulateur a été détecté sur ce PC.')
     await press('Annuler')
     expect([await chosen, state().selectedTargets, state().work.size]).toEqual([undefined, null, 0])
+  })
+
+  test('no disk is missing when the simulator was set up, or the disk connected, after the Hub had started', async () => {
+    const { native } = setUp([])
+    native.answers.detect_msfs_community_folders = []
+    await reloadRegistry()
+    native.answers.detect_msfs_community_folders = allFolders
+    const choice = chooseSimulators()
+    await press('Enregistrer')
+    await choice
+    await vi.waitFor(() => expect(isDiskMissing(state())).toBe(false))
   })
 })
 
