@@ -47,6 +47,7 @@ test.each([
   ['Talvena device token returned HTTP 401.', /^The connection was refused/],
   ['access_denied', /^This account cannot/],
   ['La connexion au navigateur est indisponible', /temporarily unreachable/],
+  ['Talvena account response is invalid JSON: syntax error at line 1 column 1', /temporarily unreachable/],
   ['Unable to open the browser', /^The browser could not/],
   ['HTTP 500', /^The connection could not be completed/],
 ])('the pairing failure "%s" is explained by the first rule that fits', (message, text) => {

@@ -35,7 +35,7 @@ const errorTexts: ErrorRules = [
     'Ce compte n’est pas autorisé à effectuer cette action. Vérifiez le compte utilisé sur Talvena.',
   ],
   [
-    /network|timeout|réseau|connexion.*indisponible/i,
+    /network|timeout|réseau|connexion.*indisponible|account response is invalid JSON|HTTP 3\d\d/i,
     'Le service de connexion est momentanément inaccessible. Vérifiez votre connexion Internet.',
   ],
   [/browser|navigateur/i, 'Le navigateur n’a pas pu être ouvert. Vous pouvez réessayer avec le bouton ci-dessous.'],
