@@ -66,6 +66,19 @@ describe('a newcomer', () => {
     }
   })
 
+  test('ticks the first add-on by keyboard: it stays in sight below the bar', async () => {
+    hub = await openCatalogue({ settings: settings('fr', 'light') })
+    await hub.tabTo('Sélectionner')
+    await hub.press(keys.space)
+    await hub.see('1 add-on sélectionné')
+    await hub.until(() => {
+      const [bar, card] = ['.selection', '.addon-card'].map((css) =>
+        document.querySelector(css).getBoundingClientRect(),
+      )
+      return card.top >= bar.bottom
+    })
+  })
+
   test('never loses the keyboard focus', async () => {
     hub = await openCatalogue({ settings: settings('fr', 'light') })
     await hub.click('.addon-card .check')

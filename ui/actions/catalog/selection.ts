@@ -45,6 +45,7 @@ const changeSelection = (installSelection: readonly string[]): void => {
   hub.setState({ installSelection })
   requestAnimationFrame(() => {
     for (let box = card?.parentElement; box; box = box.parentElement) box.scrollTop += top() - before
+    document.querySelector('.addon-card:has(:focus-visible)')?.scrollIntoView({ block: 'nearest' }) // for the keyboard
   })
 }
 
