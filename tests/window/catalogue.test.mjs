@@ -49,14 +49,21 @@ describe('a newcomer', () => {
     await hub.see('1–24 sur 39')
   })
 
-  test('ticks add-ons in a row: the cards stay where they are', async () => {
+  test('types and ticks add-ons in a row: the list and its cards stay where they are', async () => {
     hub = await openCatalogue({ settings: settings('fr', 'light') })
+    const topOfList = () => hub.script(() => document.querySelector('.addon-list').getBoundingClientRect().top)
+    const top = await topOfList()
+    for (const isOpen of [true, false]) {
+      await hub.choose('Recherche avancée')
+      await hub.until((wanted) => document.querySelector('.catalog-tools .fold').open === wanted, isOpen)
+    }
     const placeOf = (name) =>
       hub.script((title) => document.querySelector(`[title="${title}"]`).getBoundingClientRect().top, name)
     for (const query of ['', 'sterne']) {
       await hub.click('input[type=search]')
       await hub.press(query)
       await hub.see(query ? '2 add-ons sur 39' : '39 add-ons')
+      assert.equal(await topOfList(), top)
       const place = await placeOf('Livrée Solenne pour Sterne 600')
       for (const button of ['.addon-card:nth-child(2) .check', '.selection .icon-button']) {
         await hub.click(button)

@@ -103,7 +103,7 @@ export const CatalogTools = ({ found, filters }: CatalogToolsProps) => {
     <>
       <SearchBox />
       <AdvancedSearch />
-      <p className="note" role="status">
+      <p className={filtered && found > 0 ? 'note filtered' : 'note'} role="status">
         {found} {found === 1 ? 'add-on' : 'add-ons'}
         {filtered && ` ${translate('sur')} ${total}`}
       </p>
