@@ -174,6 +174,7 @@ TEST_F(PackageCache, OldArchivesMakeRoomAndWhatStillDoesNotFitIsNotBegun) {
       EXPECT_TRUE(is_present(cache / newer));
 
       fs::remove(archive);
+      put("a", '3', ".download", 300'000, 0s);
       disk.fill(margin - 200'000);
       EXPECT_THAT(outcome(asked), testing::StartsWith("Insufficient disk space"));
       EXPECT_FALSE(is_present(partial));
