@@ -217,6 +217,9 @@ TEST_F(ReviewUnderWay, AFullDiskLeavesThePublishedVersionInPlace) {
                 testing::AllOf(HasSubstr("No space left on device"), testing::Not(HasSubstr("also failed"))));
     EXPECT_TRUE(review.picture() == expected);
     EXPECT_FALSE(review.state());
+
+    fs::remove(private_archive_path(review.id, review.ticket.sha256).value());
+    EXPECT_THAT(error_of(review.prepare()), testing::StartsWith("Insufficient disk space"));  // before any download
   });
 }
 

@@ -131,24 +131,6 @@ Result<std::uint64_t> fill_cache_entry(const PackageFetch& fetch, const std::str
   return found.size;
 }
 
-/// For what is still to be downloaded, and for the unpacked files. The oldest archives in the cache give way.
-Result<void> make_room(const PackageFetch& fetch, const fs::path& cache, const fs::path& archive, bool is_cached) {
-  if (fetch.community.empty()) return {};
-  const auto size = fetch.expected_size.value_or(0);
-  const auto missing = is_cached ? 0 : size - std::min(size, regular_file_size(with_extension(archive, ".download")));
-  const auto unpacked = fetch.min_unpacked_size + disk_space_margin;
-  TRY(const auto cache_folder, inspect(archive.parent_path()).or_say("Unable to inspect package cache: "));
-  TRY(const auto community, inspect(fetch.community).or_say("Unable to inspect Community folder: "));
-  const bool is_same_disk = cache_folder.device == community.device;
-  const auto needed = missing + (is_same_disk ? unpacked : 0);
-  TRY(const auto available, free_space(cache).or_say("Unable to inspect available install disk space: "));
-  if (available < needed)
-    ignore(prune_package_cache(cache, {.shortage = needed - available}), "whether there is room is checked next");
-  if (is_same_disk) return require_disk_space(needed, fetch.community);
-  TRY(require_disk_space(missing, cache).or_say("Unable to download the package: "));
-  return require_disk_space(unpacked, fetch.community);
-}
-
 void refresh_retention(const fs::path& archive) {
   if (const auto folder = open_locked_cache_directory(archive.parent_path()))
     ignore(refresh_verified_cache_file(*folder, archive.filename()), "at worst it is pruned earlier");
@@ -163,7 +145,9 @@ Result<CachedPackageArchive> fetch_public_archive(const PackageFetch& fetch, con
   TRY(create_folders(archive.parent_path()).or_say("Unable to create package cache folder: "));
 
   TRY(const auto cached, verify_cached_archive(archive, sha256, reporter));
-  TRY(make_room(fetch, cache, archive, cached.has_value()));
+  if (!fetch.community.empty())
+    TRY(make_room_for_download(with_extension(archive, ".download"), cached ? 0 : fetch.expected_size.value_or(0),
+                               fetch.community, fetch.min_unpacked_size));
   TRY(const auto size, cached ? Result<std::uint64_t>(*cached) : fill_cache_entry(fetch, sha256, archive, reporter));
   refresh_retention(archive);
   if (cached) {
@@ -203,6 +187,25 @@ Result<CachedPackageArchive> fetch_package_through_cache(const PackageFetch& fet
   TRY(const auto sha256, normalize_sha256_value(fetch.expected_sha256));
   if (!fetch.source.starts_with(reviewer_scheme)) return fetch_public_archive(fetch, sha256, reporter);
   return fetch_private_archive(std::string_view(fetch.source).substr(reviewer_scheme.size()), sha256, reporter);
+}
+
+Result<void> make_room_for_download(const fs::path& partial, std::uint64_t size, const fs::path& community,
+                                    std::uint64_t min_unpacked_size) {
+  const auto folder = partial.parent_path();
+  const auto missing = size - std::min(size, regular_file_size(partial));
+  const auto unpacked = min_unpacked_size + disk_space_margin;
+  TRY(const auto here, inspect(folder).or_say("Unable to inspect package cache: "));
+  TRY(const auto there, inspect(community).or_say("Unable to inspect Community folder: "));
+  const bool is_same_disk = here.device == there.device;
+  const auto needed = missing + (is_same_disk ? unpacked : 0);
+  TRY(const auto available, free_space(folder).or_say("Unable to inspect available install disk space: "));
+  if (available < needed) {
+    TRY(const auto cache, resolve_package_cache_folder());
+    ignore(prune_package_cache(cache, {.shortage = needed - available}), "whether there is room is checked next");
+  }
+  if (is_same_disk) return require_disk_space(needed, community);
+  TRY(require_disk_space(missing, folder).or_say("Unable to download the package: "));
+  return require_disk_space(unpacked, community);
 }
 
 Result<HashedFile> hash_package_archive(const fs::path& file, InstallProgressReporter& reporter,

@@ -36,6 +36,11 @@ struct CachedPackageArchive {
 /// no room for what is still to come.
 Result<CachedPackageArchive> fetch_package_through_cache(const PackageFetch& fetch, InstallProgressReporter& reporter);
 
+/// Refuses a download of this size for which a disk has no room, counting the partial file and what unpacking needs.
+/// The oldest archives in the cache give way.
+Result<void> make_room_for_download(const fs::path& partial, std::uint64_t size, const fs::path& community,
+                                    std::uint64_t min_unpacked_size = 0);
+
 struct HashProgress {
   std::string stage;
   std::uint64_t start = 0, end = 0;

@@ -96,6 +96,7 @@ Result<bool> is_cached(const fs::path& archive, const ReviewerPhase& phase) {
 Result<void> download_and_verify(const fs::path& partial, const ReviewerPhase& phase) {
   const auto& ticket = phase.ticket;
   TRY(create_folders(partial.parent_path()).or_say("Unable to create private reviewer cache: "));
+  TRY(make_room_for_download(partial, ticket.byte_size, phase.target.folder));
   TRY(download_package_archive(
       {.url = ticket.download_url,
        .identity = {ticket.sha256, ticket.byte_size},
