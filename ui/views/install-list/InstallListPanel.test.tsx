@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, render, screen, within } from '@testing-library/react'
+import { act, cleanup, render, screen, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { QueueItem, QueueState } from '../../bridge/records'
@@ -9,6 +9,7 @@ import { msfs2020, msfs2024, targetOf } from '../../rules/install/testing/folder
 import { toQueueTarget } from '../../rules/install-list/list-state'
 import { type HubState, hub, initialState } from '../../state/hub-state'
 import { InstallListPanel } from './InstallListPanel'
+import { InstallListSetupCard } from './InstallListSetupCard'
 
 const list: QueueState = {
   device: { isPrimary: true, hasOtherPrimary: false, simulatorIds: ['msfs2020'] },
@@ -55,6 +56,15 @@ test.each<[string | undefined, Partial<HubState>]>([
   ['Liste temporairement indisponible', { installList: null, listError: 'offline' }],
 ])('the configuration box reads %s', (title, changes) => {
   expect(show(changes).querySelector('.notice h3')?.textContent).toBe(title)
+})
+
+test('a missing disk is named where the list asks for simulators', () => {
+  const items = [makeItem('waiting')]
+  show({ installList: { ...list, items, localTargets: [], localSetupRequired: true }, detectedFolders: [] })
+  render(<InstallListSetupCard />)
+  expect(screen.getAllByText(/^Le disque qui contient Community n’est pas monté/)).toHaveLength(2)
+  act(() => hub.setState({ detectedFolders: [msfs2020] }))
+  expect(screen.queryByText(/n’est pas monté/)).toBeNull()
 })
 
 test.each([

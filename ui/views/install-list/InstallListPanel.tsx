@@ -6,10 +6,12 @@ import { chooseDeferredItem, openInstallListOnSite, refreshInstallList } from '.
 import type { QueueItem, QueueState } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { isConnected } from '../../rules/account/identity'
+import { diskNotMounted } from '../../rules/install/friendly-errors'
 import { isInProgress } from '../../rules/install-list/list-state'
 import { asksForEachAddon, configurationBox, groupItems, itemTexts } from '../../rules/install-list/list-texts'
 import { isInstallationBusy } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
+import { isDiskMissing } from '../../state/library'
 import { Button } from '../../widgets/Button'
 import { Fold } from '../../widgets/Fold'
 import { Icon } from '../../widgets/Icon'
@@ -95,14 +97,16 @@ const ConnectedList = () => {
   const error = useHub((state) => state.listError)
   const selection = useHub((state) => state.selectedTargets)
   const isBusy = useHub(isInstallationBusy)
+  const isWithoutDisk = useHub(isDiskMissing)
   const box = configurationBox(list, selection ?? [], error !== '')
+  const cause = box?.warning && isWithoutDisk ? [diskNotMounted] : []
   return (
     <>
       {box && (
         <Notice
           warning={box.warning}
           title={translate(box.title)}
-          text={box.lines.map((line) => translate(line)).join(' ')}
+          text={[...cause, ...box.lines].map((line) => translate(line)).join(' ')}
         />
       )}
       {list && asksForEachAddon(list) && (

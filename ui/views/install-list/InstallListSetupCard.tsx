@@ -2,16 +2,18 @@ import { ListChecks } from 'lucide-react'
 import { useId } from 'react'
 import { chooseSimulators } from '../../actions/install/simulator-choice'
 import { translate } from '../../i18n/translate'
+import { diskNotMounted } from '../../rules/install/friendly-errors'
 import { installListSetupNeeded } from '../../rules/install-list/list-state'
 import { isInstallationBusy } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
+import { isDiskMissing } from '../../state/library'
 import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
 
 /** Above the views while the account's list has no destination on this PC. */
 export const InstallListSetupCard = () => {
   const isNeeded = useHub(({ installList }) => installList !== null && installListSetupNeeded(installList))
-  const error = useHub((state) => state.listError)
+  const problem = useHub((state) => state.listError || (isDiskMissing(state) && translate(diskNotMounted)))
   const isBusy = useHub(isInstallationBusy)
   const titleId = useId()
   if (!isNeeded) return null
@@ -28,9 +30,9 @@ export const InstallListSetupCard = () => {
         <p className="note">
           {translate('Vos demandes restent dans la liste tant qu’aucune destination n’est choisie.')}
         </p>
-        {error && (
+        {problem && (
           <p className="state warning" role="status">
-            {error}
+            {problem}
           </p>
         )}
       </div>
