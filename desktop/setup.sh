@@ -4,6 +4,7 @@
 {
   set -eu
   umask 022 # others must not replace the program
+  export LC_ALL=C # the Hub knows the reasons of a failed update by their English words
   data=${XDG_DATA_HOME-}
   case $data in /*) ;; *) data=$HOME/.local/share ;; esac
   data=${LOCALAPPDATA:-$data}

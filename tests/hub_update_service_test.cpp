@@ -287,7 +287,8 @@ TEST_F(HubUpdate, AFailedInstallationIsRecordedAndTheOldHubReturns) {
     bool another_hub_runs;
     std::string record, reason;
   } cases[] = {
-      {"echo 'No room' >&2; exit 7", false, R"(["failed","installing",7,null,true])", "successfully: No room"},
+      {R"(printf 'No room: \351' >&2; exit 7)", false, R"(["failed","installing",7,null,true])",
+       "successfully: No room: \uFFFD"},
       {"kill -9 $$", false, R"(["failed","installing",null,null,true])", "Ended by signal 9"},
       {"exit 0", false, fmt::format(R"(["failed","verifying-installed-version",0,"{}",true])", settings::version),
        "does not match the signed update"},

@@ -83,7 +83,7 @@ Result<std::string> run_installer(Handoff& handoff) {
   TRY(auto installer, ChildProcess::start(handoff.release.installer.file_name, {"/S", "/UPDATE"},
                                           {.image = &handoff.installer, .keeps_errors = true}));
   TRY(handoff.receipt.installer_exit_code, installer.wait());
-  return installer.errors();
+  return utf8_text(installer.errors());
 }
 
 Result<void> run_verified_hub_installer(Handoff& handoff) {
