@@ -98,7 +98,7 @@ TEST_F(ReviewerChannel, TellsWhyThereIsNoList) {
                {list_of(R"("schemaVersion":"x","candidates":[],"more":1)"), "Reviewer channel response is invalid: "},
                {R"("text":"<html>")", "Talvena account response is invalid JSON: "},
                {R"("bytes":33554433)", "Talvena account response exceeds the size limit."},
-               {R"("status":401,"times":2)", "disconnected: La session Talvena doit etre reconnectee."},
+               {R"("status":401,"times":2)", "disconnected: La session Talvena doit être reconnectée."},
                {R"("status":403)", "forbidden: Le canal de validation est réservé"},
                {R"("redirect":"https://elsewhere.example/")", "Talvena reviewer channel returned HTTP 302."}}) {
     answer_once(list_path, answer);
@@ -108,8 +108,8 @@ TEST_F(ReviewerChannel, TellsWhyThereIsNoList) {
   expire_access_token();
   EXPECT_EQ(list_outcome(), "disconnected: Le compte Talvena doit être reconnecté sur cet appareil.");
   ASSERT_TRUE(remove_local_account());
-  EXPECT_EQ(list_outcome(), "disconnected: Reliez ce Hub a votre compte Talvena pour acceder aux tests.");
-  EXPECT_EQ(ticket_failure(), "ACCOUNT_DISCONNECTED:Reliez ce Hub a votre compte Talvena.");
+  EXPECT_EQ(list_outcome(), "disconnected: Reliez ce Hub à votre compte Talvena.");
+  EXPECT_EQ(ticket_failure(), "ACCOUNT_DISCONNECTED:Reliez ce Hub à votre compte Talvena.");
 }
 
 TEST_F(ReviewerChannel, DropsAListThatArrivesAfterTheAccountWasRemoved) {
@@ -260,8 +260,8 @@ TEST_F(ReviewerChannel, AcceptsOnlyTheAcknowledgementOfThisReceipt) {
                {acknowledged([](auto& a) { a.receipt_sha256[0] = 'A'; }), "reviewer receipt SHA-256 is invalid."},
                {R"("body":{"status":"recorded"})",
                 "Reviewer receipt acknowledgement is invalid: missing field `candidateId`"},
-               {R"("status":401,"times":2)", "La session Talvena doit etre reconnectee."},
-               {R"("status":403)", "Ce compte ne dispose pas du role de test Creator."},
+               {R"("status":401,"times":2)", "La session Talvena doit être reconnectée."},
+               {R"("status":403)", "Ce compte ne dispose pas du rôle de test Creator."},
                {R"("status":410,"body":{"code":"REVIEW_RECEIPT_EXPIRED"})", "The reviewer authorization has expired."},
                {R"("status":410,"body":{})", "Talvena reviewer receipt returned HTTP 410."}}) {
     answer_once(candidate_path + "/receipt", answer);

@@ -108,8 +108,9 @@ class ReviewerTest : public testing::Test {
     simulator.write(notes, "rewritten in flight");
     fly();
     change_answers(receipt_path(), fmt::format(R"({},"times":1)", trouble));
-    ASSERT_NE(error_of(run("finalize")), "");
-    ASSERT_EQ(state().checkpoint, "receipt-pending");
+    const auto waiting = result_of(run("finalize"));
+    ASSERT_EQ(waiting.status, "receipt-pending");
+    expect_files_set_aside(waiting);
     EXPECT_EQ(picture(), before);
     EXPECT_FALSE(is_present(reviewer_recovery_files_folder(id).value()));
   }
@@ -279,11 +280,11 @@ TEST_F(ReviewerTest, AReceiptWhoseAnswerIsLostIsSentAgainAndSealedOnce) {
   EXPECT_EQ(resume(), R"({"ok":null})");
   EXPECT_THAT(error_of(run("prepare")), HasSubstr("La validation précédente attend sa confirmation."));
   EXPECT_THAT(error_of(run("uninstall")), HasSubstr("A pending validation or recovery must be completed"));
-  EXPECT_THAT(error_of(abandon()), HasSubstr("Un recu termine attend encore son envoi"));
+  EXPECT_THAT(error_of(abandon()), HasSubstr("Une validation terminée attend encore son envoi"));
 
   simulator.write(notes, "edited since");
   const auto sent = result_of(run("finalize", false));
-  EXPECT_EQ(sent.message, "Le recu natif termine a ete scelle dans Talvena.");
+  EXPECT_EQ(sent.message, "La validation terminée a été scellée dans Talvena.");
   EXPECT_THAT(sent.lifecycle_checks, ElementsAre("install", "update", "repair", "uninstall"));
   const auto runs = *control("GET", "/account").find("reviews")->find(id)->find<Json::Object>("runs");
   ASSERT_THAT(runs, SizeIs(1));
@@ -324,7 +325,7 @@ TEST_F(ReviewerTest, ALostAuthorisationUndoesOnlyARunThatWasCutShort) {
   auto cut_short = state();
   ASSERT_TRUE(record_reviewer_checkpoint(cut_short, "candidate-installed"));
   EXPECT_EQ(result_of(run("prepare")).message,
-            "Le test local a ete abandonne et Community a ete restaure: La version a été retirée.");
+            "Le test local a été abandonné et Community a été restauré : La version a été retirée.");
   EXPECT_EQ(picture(), before);
   EXPECT_THAT(error_of(run("prepare")), EndsWith(": La version a été retirée."));
 }
@@ -381,7 +382,7 @@ TEST_F(ReviewerTest, RefusesBadRequestsAndASecondPhase) {
               HasSubstr("Reviewer operation identity is invalid."));
   EXPECT_THAT(error_of(hub->call("abandon_reviewer_candidate", R"({"request":["../x"]})")),
               HasSubstr("Reviewer candidate identity is invalid."));
-  EXPECT_EQ(result_of(abandon()).message, "Aucun test local n'etait actif pour ce candidat.");
+  EXPECT_EQ(result_of(abandon()).message, "Aucun test local n’était actif pour cette version.");
 
   ASSERT_EQ(error_of(run("prepare")), "");
   const auto installed = picture();

@@ -29,7 +29,11 @@ Result<std::string> digest_payload(const ReviewerCandidateTestState& state) {
 Result<ReviewerTestResult> submit_and_conclude(const ReviewerCandidateTestState& state, std::string_view passed) {
   const auto acknowledged = submit_native_reviewer_receipt(state.candidate_id, state.pending_receipt);
   if (!acknowledged && acknowledged.error().code != reviewer_receipt_expired)
-    return fail("{} La validation de ce test attend encore son envoi.", acknowledged.error().message);
+    return ReviewerTestResult{
+        .candidate_id = state.candidate_id,
+        .status = receipt_waits,
+        .message = fmt::format("{} La validation de ce test attend encore son envoi.", acknowledged.error().message),
+        .quarantine_paths = state.quarantine_paths};
   TRY(purge_reviewer_cache_and_recovery_files(state));
   if (!acknowledged)
     return fail(
@@ -39,7 +43,7 @@ Result<ReviewerTestResult> submit_and_conclude(const ReviewerCandidateTestState&
   result.quarantine_paths = state.quarantine_paths;
   if (!acknowledged->approval_eligible) {
     result.status = "recorded-superseded";
-    result.message = "Le recu est scelle, mais un test plus recent doit etre termine avant approbation.";
+    result.message = "La validation est scellée, mais un test plus récent doit être terminé avant approbation.";
   }
   if (const auto* checks = state.pending_receipt.find<Json::Array>("lifecycleChecks"))
     for (const auto& check : *checks)
@@ -103,11 +107,13 @@ Result<Json> build_native_reviewer_receipt(const HubReviewerDownloadTicket& tick
 }
 
 Result<ReviewerTestResult> send_pending_receipt(const ReviewerCandidateTestState& state) {
-  auto concluded = submit_and_conclude(state,
-                                       "Le candidat exact a ete teste dans Community; les preuves de reparation et "
-                                       "desinstallation sont scellees dans Talvena.");
+  auto concluded =
+      submit_and_conclude(state,
+                          "Cette version exacte a été testée dans Community ; les preuves de réparation et de "
+                          "désinstallation sont scellées dans Talvena.");
   // Sending again needs only the state, and may never happen: the candidate can leave the service's list first.
-  if (!concluded) ignore(remove_archive_and_recovery_files(state), "the purge tries again");
+  if (!concluded || concluded->status == receipt_waits)
+    ignore(remove_archive_and_recovery_files(state), "the purge tries again");
   return concluded;
 }
 
@@ -115,7 +121,7 @@ Result<ReviewerTestResult> run_reviewer_lifecycle_checks(const std::string& cand
   TRY(const auto lock, lock_reviewer_candidate(candidate_id));
   TRY(const auto state, read_compatible_reviewer_state(candidate_id));
   if (state.pending_receipt.is_null()) return fail("Pending reviewer receipt is unavailable.");
-  return submit_and_conclude(state, "Le recu natif termine a ete scelle dans Talvena.");
+  return submit_and_conclude(state, "La validation terminée a été scellée dans Talvena.");
 }
 
 }  // namespace hub

@@ -18,7 +18,7 @@ bool is_community_as_before(std::string_view checkpoint) {
 
 Result<void> leave_community_as_before(ReviewerCandidateTestState& state) {
   if (!state.pending_receipt.is_null())
-    return fail("Un recu termine attend encore son envoi; relancez Finaliser avant de l'abandonner.");
+    return fail("Une validation terminée attend encore son envoi ; relancez « Finaliser » avant de l’abandonner.");
   if (is_community_as_before(state.checkpoint)) return {};
   TRY(restore_reviewer_baseline(state));
   ignore(record_reviewer_checkpoint(state, "baseline-restored"), "on a full disk only the purge makes room");

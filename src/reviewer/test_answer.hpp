@@ -6,10 +6,11 @@
 namespace hub {
 
 inline constexpr char installed_for_test[] = "installed-for-test";
+inline constexpr char receipt_waits[] = "receipt-pending";  // the service has not accepted the receipt
 
 struct ReviewerTestResult {
   std::string candidate_id;
-  std::string status;  // installed-for-test, uninstalled, passed, recorded-superseded, abandoned or not-active
+  std::string status;  // these, or uninstalled, passed, recorded-superseded, abandoned, not-active
   std::string message;
   std::vector<std::string> lifecycle_checks;
   std::optional<std::string> receipt_sha256;

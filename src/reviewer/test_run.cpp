@@ -45,7 +45,7 @@ Result<ReviewerTestResult> answer_ticket_failure(const Failure& failure, const s
     TRY(recover_reviewer_test(state->candidate_id));
     return ReviewerTestResult{
         state->candidate_id, "abandoned",
-        fmt::format("Le test local a ete abandonne et Community a ete restaure: {}", failure.message)};
+        fmt::format("Le test local a été abandonné et Community a été restauré : {}", failure.message)};
   }
   if (failure.code == "REVIEW_TICKET_EXPIRED")
     return fail(
@@ -115,7 +115,7 @@ Result<ReviewerTestResult> abandon_reviewer_candidate(const AbandonReviewerCandi
   TRY(follow_moved_community(id));
   TRY(const auto lock, lock_reviewer_candidate(id));
   TRY(auto state, find_reviewer_state(id));
-  if (!state) return ReviewerTestResult{id, "not-active", "Aucun test local n'etait actif pour ce candidat."};
+  if (!state) return ReviewerTestResult{id, "not-active", "Aucun test local n’était actif pour cette version."};
   // Community was restored before the receipt was written.
   const bool has_only_records = !state->pending_receipt.is_null() && request.discards_receipt;
   TRY(has_only_records ? purge_reviewer_cache_and_recovery_files(*state) : undo_reviewer_run(*state));
@@ -123,7 +123,7 @@ Result<ReviewerTestResult> abandon_reviewer_candidate(const AbandonReviewerCandi
                             .status = "abandoned",
                             .message = has_only_records
                                            ? "La validation de ce test a été abandonnée. Community n’a pas été modifié."
-                                           : "Le test local a ete abandonne et Community a ete restaure.",
+                                           : "Le test local a été abandonné et Community a été restauré.",
                             .quarantine_paths = state->quarantine_paths};
 }
 

@@ -30,8 +30,7 @@ constexpr ExchangeTexts image_texts{.unanswered = "L’image est temporairement 
 
 Result<ReviewerCandidatesResult> answer_without_session(const SessionFailure& failure) {
   if (failure.cause == SessionFailure::metadata_unreadable) return std::unexpected<Failure>(failure);
-  if (failure.cause == SessionFailure::not_paired)
-    return ReviewerCandidatesResult{"disconnected", "Reliez ce Hub a votre compte Talvena pour acceder aux tests."};
+  if (failure.cause == SessionFailure::not_paired) return ReviewerCandidatesResult{"disconnected", reviewer_not_paired};
   if (failure.has_no_tokens()) return ReviewerCandidatesResult{"disconnected", reviewer_session_lost};
   return ReviewerCandidatesResult{is_authorization_expired(failure) ? "disconnected" : "offline",
                                   localize_account_error(failure)};

@@ -93,7 +93,7 @@ BOOST_DESCRIBE_STRUCT(HubReviewerDownloadTicket, (),
 
 inline constexpr std::uint64_t max_candidate_manifest_size = 16 << 20;
 
-inline constexpr char reviewer_not_paired[] = "Reliez ce Hub a votre compte Talvena.";
-inline constexpr char reviewer_session_lost[] = "La session Talvena doit etre reconnectee.";
+inline constexpr char reviewer_not_paired[] = "Reliez ce Hub à votre compte Talvena.";
+inline constexpr char reviewer_session_lost[] = "La session Talvena doit être reconnectée.";
 
 }  // namespace hub

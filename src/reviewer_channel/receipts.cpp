@@ -26,7 +26,7 @@ Result<Json> sign_receipt(const Json& receipt, const HubAccountMetadata& account
 
 Result<HubReviewerReceiptAck> read_acknowledgement(HttpResponse& response) {
   if (response.status() == 401) return fail("{}", reviewer_session_lost);
-  if (response.status() == 403) return fail("Ce compte ne dispose pas du role de test Creator.");
+  if (response.status() == 403) return fail("Ce compte ne dispose pas du rôle de test Creator.");
   if (response.status() == 410) {
     TRY(auto body, read_account_json_body(response));
     const auto refusal = unwrap_jsonapi_data(std::move(body));

@@ -7,7 +7,6 @@ import {
   formatTransferBytes,
   formatTransferRate,
 } from './format'
-import { frenchWording } from './french'
 import { resolveLanguage, setLanguagePreference } from './language'
 import { englishTranslations, translate } from './translate'
 
@@ -51,9 +50,8 @@ describe('translate', () => {
     expect(translate('{0}, {1}, {2}', 'a', null)).toBe('a, , {2}')
   })
 
-  test('shows French with the accents that its key lacks, and never begins a line with a colon', async () => {
-    setLanguagePreference('fr')
-    expect(translate(' Reliez ce Hub a votre compte Talvena. ')).toBe(' Reliez ce Hub à votre compte Talvena. ')
+  test('keeps the spaces around a text, and never begins a line with a colon', async () => {
+    expect(inBoth(() => translate(' Installé '))).toEqual([' Installé ', ' Installed '])
     const { withFixedSpaces } = await vi.importActual<typeof import('./typography')>('./typography')
     expect(withFixedSpaces('Le dossier « {0} » : fermé !')).toBe('Le dossier «\u00a0{0}\u00a0»\u00a0: fermé\u00a0!')
   })
@@ -67,7 +65,6 @@ describe('translate', () => {
       expect(french).toBe(french.trim())
       for (const placeholder of english.match(/\{\d+\}/g) ?? []) expect(french).toContain(placeholder)
     }
-    expect([...frenchWording.keys()].filter((french) => !englishTranslations.has(french))).toEqual([])
   })
 })
 

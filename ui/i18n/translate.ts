@@ -5,7 +5,6 @@ import links from './en/links'
 import native from './en/native'
 import settings from './en/settings'
 import shell from './en/shell'
-import { frenchWording } from './french'
 import { resolveLanguage } from './language'
 import { linuxWording } from './linux'
 import { withFixedSpaces } from './typography'
@@ -16,10 +15,8 @@ export const englishTranslations: ReadonlyMap<string, string> = new Map(
 )
 
 /** The spaces around the text stay. */
-const reworded = (french: string): string => {
-  const wording = resolveLanguage() === 'en' ? englishTranslations : frenchWording
-  return french.replace(french.trim(), (text) => wording.get(text) ?? text)
-}
+const inUserLanguage = (french: string): string =>
+  resolveLanguage() === 'en' ? french.replace(french.trim(), (text) => englishTranslations.get(text) ?? text) : french
 
 /**
  * The text in the user's language. Texts are written in French, either with numbered placeholders and their values,
@@ -28,7 +25,7 @@ const reworded = (french: string): string => {
 export const translate = (french: string | TemplateStringsArray, ...values: unknown[]): string => {
   const source =
     typeof french === 'string' ? french : french.reduce((text, piece, index) => `${text}{${index - 1}}${piece}`)
-  return withFixedSpaces(linuxWording(source) ?? reworded(source)).replace(
+  return withFixedSpaces(linuxWording(source) ?? inUserLanguage(source)).replace(
     /\{(\d+)\}/g,
     (placeholder, digits: string) => {
       const index = Number(digits)

@@ -1,6 +1,6 @@
 /** The steps of a reviewer's test: install, repair, uninstall, finalise, abandon. */
 import { abandonReviewerCandidate, testReviewerCandidate } from '../../bridge/commands'
-import { type HubNativeError, isCancellation } from '../../bridge/errors'
+import { HubNativeError, isCancellation } from '../../bridge/errors'
 import type { HubReviewCandidate, ReviewerPhase, ReviewerTestResult, SelectedTarget } from '../../bridge/records'
 import { formatFileSize } from '../../i18n/format'
 import { translate, translateNative } from '../../i18n/translate'
@@ -124,6 +124,8 @@ const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Pr
     result = await testReviewerCandidate(candidate.candidateId, head.id, phase, target.simulatorId, target.targetToken)
     const receipt = result.receiptSha256 ? translate`Reçu SHA-256 ${result.receiptSha256}` : undefined
     operation.update({ quarantinePaths: result.quarantinePaths })
+    if (result.status === 'receipt-pending')
+      throw new HubNativeError(translateNative(result.message), 'receipt_pending')
     if (result.status !== 'abandoned') operation.finish('done', done ? translate(done) : result.message, receipt)
     else {
       operation.finish('cancelled', translate('Opération annulée.'), result.message)

@@ -136,22 +136,23 @@ export default {
   'Le chargement de l’image a échoué.': 'The picture could not be loaded.',
   'Le canal de validation est réservé aux administrateurs Talvena autorisés.':
     'The validation channel is reserved for authorised Talvena administrators.',
-  'Le test local a ete abandonne et Community a ete restaure.':
+  'Le test local a été abandonné et Community a été restauré.':
     'The local test has been abandoned and Community has been restored.',
-  'Le test local a ete abandonne et Community a ete restaure: {0}':
+  'Le test local a été abandonné et Community a été restauré : {0}':
     'The local test has been abandoned and Community has been restored: {0}',
-  "Aucun test local n'etait actif pour ce candidat.": 'No local test was active for this version.',
-  'Le candidat exact a ete teste dans Community; les preuves de reparation et desinstallation sont scellees dans Talvena.':
+  'Aucun test local n’était actif pour cette version.': 'No local test was active for this version.',
+  'Cette version exacte a été testée dans Community ; les preuves de réparation et de désinstallation sont scellées dans Talvena.':
     'This exact version was tested in Community; the proofs of repair and uninstall are sealed at Talvena.',
-  'Le recu natif termine a ete scelle dans Talvena.': 'The finished validation is sealed at Talvena.',
-  'Le recu est scelle, mais un test plus recent doit etre termine avant approbation.':
+  'La validation terminée a été scellée dans Talvena.': 'The finished validation is sealed at Talvena.',
+  'La validation est scellée, mais un test plus récent doit être terminé avant approbation.':
     'The validation is sealed, but a newer test must be finished before approval.',
-  "Un recu termine attend encore son envoi; relancez Finaliser avant de l'abandonner.":
+  'Une validation terminée attend encore son envoi ; relancez « Finaliser » avant de l’abandonner.':
     'A finished validation is still waiting to be sent; choose Finalise again before you abandon it.',
   '{0} La validation de ce test attend encore son envoi.':
     '{0} The validation of this test is still waiting to be sent.',
   'La validation de ce test a été abandonnée. Community n’a pas été modifié.':
     'The validation of this test has been abandoned. Community was not changed.',
-  'Reliez ce Hub a votre compte Talvena.': 'Link this Hub to your Talvena account.',
-  'Ce compte ne dispose pas du role de test Creator.': 'This account does not have the role of a Creator tester.',
+  'Reliez ce Hub à votre compte Talvena.': 'Link this Hub to your Talvena account.',
+  'La session Talvena doit être reconnectée.': 'The Talvena session must be connected again.',
+  'Ce compte ne dispose pas du rôle de test Creator.': 'This account does not have the role of a Creator tester.',
 } satisfies Record<string, string>

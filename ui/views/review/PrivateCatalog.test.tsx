@@ -188,18 +188,30 @@ test('a corrected version is installed after the one in its way has been abandon
   expect(native.requests('test_reviewer_candidate')).toMatchObject([{ candidateId: corrected.candidateId }])
 })
 
-test('a receipt that waits is lost only after a question of its own', async () => {
+test('a receipt that waits is lost only after a question of its own, and hides no files that were set aside', async () => {
+  const quarantinePaths = ['/sim/aside/fjord']
+  native.answers.test_reviewer_candidate = {
+    ...underTest,
+    status: 'receipt-pending',
+    message: 'HTTP 403',
+    quarantinePaths,
+  }
+  await confirm('Finaliser après mon essai')
+  await idle()
+  expect(hub.getState().operations[0]).toMatchObject({ status: 'error', quarantinePaths })
+  expect(hub.getState().notice?.action?.label).toBe('Abandonner et restaurer l’état précédent')
+
   native.answers.abandon_reviewer_candidate = ({ discardsReceipt }: { discardsReceipt: boolean }) =>
     discardsReceipt
       ? { ...underTest, status: 'abandoned' }
-      : Promise.reject({ code: 'receipt_pending', message: 'Un recu termine attend encore son envoi.' })
+      : Promise.reject({ code: 'receipt_pending', message: 'Une validation terminée attend encore son envoi.' })
   for (const answer of ['Annuler', 'Abandonner la validation']) {
     await confirm('Abandonner et restaurer l’état précédent')
     await screen.findByText(/cette preuve est perdue/)
     await choose(answer)
     await idle()
   }
-  expect(hub.getState().operations.map(({ status }) => status)).toEqual(['done', 'cancelled'])
+  expect(hub.getState().operations.map(({ status }) => status)).toEqual(['done', 'cancelled', 'error'])
 })
 
 test('a version whose test is unknown can be uninstalled like any add-on', async () => {
