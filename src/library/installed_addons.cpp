@@ -112,6 +112,18 @@ bool is_detected(const std::string& folder, const std::vector<CommunityTarget>& 
   return std::ranges::find(targets, folder, &CommunityTarget::path) != targets.end();
 }
 
+/// A folder that two simulators share keeps the one for which the add-on was installed.
+void keep_simulator(NativeRegistryEntry& entry, const NativeRegistryEntry& old,
+                    const std::vector<CommunityTarget>& targets) {
+  const auto kept = std::ranges::find_if(targets, [&](const CommunityTarget& target) {
+    return target.path == entry.target_path && target.simulator_id == old.simulator_id;
+  });
+  if (kept == targets.end()) return;
+  entry.target_name = kept->label;
+  entry.target_token = kept->target_token;
+  entry.simulator_id = kept->simulator_id;
+}
+
 /// After a Community folder has moved and left a link in its place, the recorded path is another name of a detected
 /// one.
 bool follow_moved_folders(std::vector<NativeRegistryEntry>& entries, const std::vector<CommunityTarget>& targets) {
@@ -124,6 +136,7 @@ bool follow_moved_folders(std::vector<NativeRegistryEntry>& entries, const std::
     });
     if (same == targets.end()) continue;
     entry.target_path = same->path;
+    keep_simulator(entry, entry, targets);
     changed = true;
   }
   return changed;
@@ -134,18 +147,6 @@ bool is_left_behind(const NativeRegistryEntry& entry, const std::vector<Communit
   return !is_detected(entry.target_path, targets) && std::ranges::any_of(targets, [&](const CommunityTarget& target) {
     return target.exists && target.simulator_id == entry.simulator_id;
   });
-}
-
-/// A folder that two simulators share keeps the one for which the add-on was installed.
-void keep_simulator(NativeRegistryEntry& entry, const NativeRegistryEntry& old,
-                    const std::vector<CommunityTarget>& targets) {
-  const auto kept = std::ranges::find_if(targets, [&](const CommunityTarget& target) {
-    return target.path == entry.target_path && target.simulator_id == old.simulator_id;
-  });
-  if (kept == targets.end()) return;
-  entry.target_name = kept->label;
-  entry.target_token = kept->target_token;
-  entry.simulator_id = kept->simulator_id;
 }
 
 bool refresh(NativeRegistryEntry& old, NativeRegistryEntry entry, const std::vector<CommunityTarget>& targets) {
@@ -240,8 +241,10 @@ bool reconcile_folder(std::vector<NativeRegistryEntry>& entries, const Community
   std::set<std::size_t, std::greater<>> duplicates;
   bool changed = false;
   for (auto& package : packages) {
-    if (package.kind == PackageFolder::unmanaged || package.kind == PackageFolder::unreadable) continue;
+    if (package.kind == PackageFolder::unmanaged) continue;
     auto& places = known[to_lower(package.name)];
+    if (!places.empty()) duplicates.insert(places.begin() + 1, places.end());
+    if (package.kind == PackageFolder::unreadable) continue;
     if (package.kind == PackageFolder::untrusted) {
       for (const auto place : places) changed |= mark(entries[place], "repair");
     } else if (!seen.insert(to_lower(package.name)).second) {
@@ -252,7 +255,6 @@ bool reconcile_folder(std::vector<NativeRegistryEntry>& entries, const Community
       changed = true;
     } else {
       changed |= refresh(entries[places.front()], std::move(package.entry), targets);
-      duplicates.insert(places.begin() + 1, places.end());
     }
   }
   for (const auto place : duplicates) entries.erase(entries.begin() + static_cast<std::ptrdiff_t>(place));

@@ -4,7 +4,7 @@
 
 #include "base/limits.hpp"
 #include "platform/user_folders.hpp"
-#include "registry/registry_file.hpp"
+#include "registry/registry_updates.hpp"
 #include "support/installed_examples.hpp"
 #include "support/ordinary_user.hpp"
 
@@ -110,6 +110,21 @@ TEST_F(InstalledAddons, AreListedOnceAfterTheirCommunityFolderHasMoved) {
   fs::create_directory_symlink(disk / "Community", community_);
   EXPECT_EQ(listed(), "demo 1.0 unknown, ");
   EXPECT_EQ(folders(), std::vector{(disk / "Community").string()});
+
+  // Damaged, and at last recorded in both places.
+  simulator_.write("worn/talvena-install.json", "{");
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(replace_registry_records(community_, {{.installation_id = derive_installation_id("worn", "", ""),
+                                                       .version = "1.0",
+                                                       .package_name = "worn",
+                                                       .target_path = community_.string(),
+                                                       .simulator_id = "msfs-2024"}}));
+    EXPECT_EQ(listed(), "demo 1.0 unknown, worn 1.0 repair, ");
+    EXPECT_EQ(get_installed_addons()->back().target_token,
+              compute_community_target_token("msfs-2024", (disk / "Community").string()));
+  }
+  fs::remove_all(community_ / "worn");
+  EXPECT_EQ(listed(), "demo 1.0 unknown, ");
 
   fs::remove(community_);
   fs::copy(disk, other_disk, fs::copy_options::recursive);
