@@ -137,8 +137,8 @@ TEST_F(Engine, AnAdoptionCoversEveryFolderOfItsBundle) {
 }
 
 TEST_F(Engine, SetsAsideWhatItReplacesOfAnAdoptedCopy) {
-  const auto put = [&](const std::string& name, const std::string& version, const Files& files) {
-    simulator.write(name + "/manifest.json", manifest_json(version));
+  const auto put = [&](const std::string& name, const std::string& manifest, const Files& files) {
+    simulator.write(name + "/manifest.json", manifest);
     for (const auto& [path, content] : files) simulator.write(fs::path(name) / path, content);
   };
   const auto quarantine = community.parent_path() / "_talvena-quarantine";
@@ -154,14 +154,15 @@ TEST_F(Engine, SetsAsideWhatItReplacesOfAnAdoptedCopy) {
     std::string version;
     Files files;
     std::vector<std::string> kept;
+    std::string byte_order_mark = {};
   } cases[] = {
       {"1.9.0", {{"a.txt", "1"}, {"own/b.txt", "mine"}}, {"a.txt: 1", "own/b.txt: mine"}},
-      {"1.0.0", {{"a.txt", "tuned"}, {"own/b.txt", "mine"}}, {"a.txt: tuned"}},
+      {"1.0.0", {{"a.txt", "tuned"}, {"own/b.txt", "mine"}}, {"a.txt: tuned"}, "\xEF\xBB\xBF"},
       {"1.0.0", {{"a.txt", "1"}, {"own/b.txt", "mine"}}, {}},
   };
   for (const auto& [package, name] : {std::pair(single_1, single), {bundle_1, "A"}})
     for (const auto& copy : cases) {
-      put(name, copy.version, copy.files);
+      put(name, copy.byte_order_mark + manifest_json(copy.version), copy.files);
       ASSERT_EQ(adopt(name), "");
       EXPECT_EQ(install(package), "");
       EXPECT_EQ(kept(), copy.kept) << name << ' ' << copy.version;

@@ -112,16 +112,6 @@ void find_other_spellings(std::vector<ManagedFile>& files, const fs::path& folde
     if (const auto other = by_path.find(file.path); other != by_path.end()) file.file = folder / other->second->on_disk;
 }
 
-/// The simulator's manifest of a package. Tools for Windows begin it with a byte order mark.
-std::optional<Json> read_package_manifest(const fs::path& folder) {
-  const auto bytes = read_file(child_in_any_case(folder, "manifest.json"), limits::install_manifest);
-  if (!bytes) return {};
-  constexpr std::string_view mark = "\xEF\xBB\xBF";
-  auto manifest = parse_json(std::string_view(*bytes).substr(bytes->starts_with(mark) ? mark.size() : 0));
-  if (!manifest) return {};
-  return *std::move(manifest);
-}
-
 ScannedFolder read_folder(const fs::path& community, const std::string& name, const RequestedPackages& packages) {
   const auto folder = community / name;
   const auto manifest = read_package_manifest(folder);

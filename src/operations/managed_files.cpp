@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "base/limits.hpp"
 #include "base/path_rules.hpp"
 #include "operations/managed_folder.hpp"
 #include "operations/quarantine_folder.hpp"
@@ -71,6 +72,15 @@ bool is_beginning_of(const fs::path& copy, const fs::path& original) {
 }
 
 }  // namespace
+
+std::optional<Json> read_package_manifest(const fs::path& package_folder) {
+  const auto bytes = read_file(child_in_any_case(package_folder, "manifest.json"), limits::install_manifest);
+  if (!bytes) return {};
+  constexpr std::string_view mark = "\xEF\xBB\xBF";
+  auto manifest = parse_json(std::string_view(*bytes).substr(bytes->starts_with(mark) ? mark.size() : 0));
+  if (!manifest) return {};
+  return *std::move(manifest);
+}
 
 Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path& package_folder) {
   TRY(require_real_directory(package_folder, "managed package root"));

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "base/json.hpp"
 #include "platform/files.hpp"
 
 namespace hub {
@@ -19,6 +20,9 @@ struct PackageFile {
   std::string path;     // as manifests name it: NFC, with "/"; a name that only Linux allows as it is
   std::string on_disk;  // as spelled on disk, which may be NFD
 };
+
+/// The simulator's manifest.json, which tools for Windows begin with a byte order mark. Nothing when it can't be read.
+std::optional<Json> read_package_manifest(const fs::path& package_folder);
 
 /// By path.
 Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path& package_folder);

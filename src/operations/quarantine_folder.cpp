@@ -6,7 +6,6 @@
 #include "operations/managed_files.hpp"
 #include "operations/managed_folder.hpp"
 #include "operations/operation_journal.hpp"
-#include "platform/state_file.hpp"
 
 namespace hub {
 namespace {
@@ -31,7 +30,7 @@ Result<fs::path> move_to_quarantine_in(const fs::path& parent, const fs::path& f
 }
 
 std::optional<std::string> version_of(const fs::path& package) {
-  const auto manifest = read_optional_json_document(package / "manifest.json");
+  const auto manifest = read_package_manifest(package);
   return manifest ? manifest->text("package_version") : std::nullopt;
 }
 
