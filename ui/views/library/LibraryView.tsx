@@ -242,9 +242,11 @@ const Installations = () => {
   return (
     <>
       {isWithoutDisk && (
-        <Notice warning text={translate(diskNotMounted)}>
-          <RetryButton />
-        </Notice>
+        <div className="library-unread">
+          <Notice warning text={translate(diskNotMounted)}>
+            <RetryButton />
+          </Notice>
+        </div>
       )}
       <StatusLine shown={shown} filters={filters} />
       {groups.length > 0 && <Groups groups={groups} resetOn={resetOn} />}
