@@ -49,7 +49,8 @@ export const runPendingInstallRequest = async (request: PendingInstallRequest): 
   if (!card) return drop(translate("La demande d'installation ne correspond plus au catalogue actif."))
   const catalogLoad = catalogGeneration.current
   const { addon, publicationFailure } = await loadNamedPublication(request, card)
-  if (hub.getState().pendingRequest !== request || !catalogGeneration.isCurrent(catalogLoad)) return
+  if (hub.getState().pendingRequest !== request) return
+  if (!catalogGeneration.isCurrent(catalogLoad)) return runPendingInstallRequest(request) // with what is shown by now
   if (publicationFailure !== undefined) {
     const message = unverifiedPublicationText()
     const detail = translate`Vérification de la publication : ${publicationFailure}`

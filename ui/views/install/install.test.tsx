@@ -3,6 +3,7 @@
 import { cleanup, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { catalogGeneration } from '../../actions/catalog/catalog-loading'
 import { runBatchInstall } from '../../actions/install/batch'
 import { waitForEarlierOperations } from '../../actions/install/earlier-operations'
 import { maintainInstallation, runInstallAction, runPlannedInstall } from '../../actions/install/install'
@@ -336,17 +337,22 @@ test('a conflict found before the install has its own reason code in the install
 test.each([
   ['0.9', 1, undefined],
   ['1.0.0', 0, expect.stringContaining('L’état local a changé')],
-])('a link’s update of version %s starts %i install', async (version, installs, message) => {
-  const [card] = await makeCards({})
-  const { native, addon, nextInstall } = setUp([card as CatalogAddon], [makeEntry(card as CatalogAddon, { version })])
-  const pendingRequest = { action: 'update', addonId: addon.id, rawUrl: '' } as PendingInstallRequest
-  hub.setState({ pendingRequest })
-  await runPendingInstallRequest(pendingRequest)
-  expect(state().notice?.message).toEqual(message)
-  if (installs) (await nextInstall()).succeed()
-  await waitFor(() => expect(state().work.size).toBe(0))
-  expect(native.requests('install_addon_package')).toHaveLength(installs)
-})
+])(
+  'a link’s update of version %s starts %i install, also while the catalogue is loaded again',
+  async (version, installs, message) => {
+    const [card] = await makeCards({})
+    const { native, addon, nextInstall } = setUp([card as CatalogAddon], [makeEntry(card as CatalogAddon, { version })])
+    const pendingRequest = { action: 'update', addonId: addon.id, rawUrl: '' } as PendingInstallRequest
+    hub.setState({ pendingRequest })
+    const confirmed = runPendingInstallRequest(pendingRequest)
+    catalogGeneration.next()
+    await confirmed
+    expect(state().notice?.message).toEqual(message)
+    if (installs) (await nextInstall()).succeed()
+    await waitFor(() => expect(state().work.size).toBe(0))
+    expect(native.requests('install_addon_package')).toHaveLength(installs)
+  },
+)
 
 describe('a bundle', () => {
   const installed = async (version: string) => {
