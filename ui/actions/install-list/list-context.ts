@@ -7,6 +7,7 @@ import type { CatalogAddon } from '../../rules/catalog/addon'
 import { runInstallPlan } from '../../rules/install/batch-plan'
 import { buildDestinationOptions, type InstallRoot, installRootsFor } from '../../rules/install/destinations'
 import type { InstalledRegistry } from '../../rules/install/installations'
+import { isRunning } from '../../rules/install/operation-record'
 import { simulatorLabel, targetOfFolder } from '../../rules/install/targets'
 import {
   destinationsKey,
@@ -115,7 +116,11 @@ const selectRoot = (item: QueueItem, addon: CatalogAddon, folder: CommunityTarge
 }
 
 export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): RunnerContext => {
-  const stage = () => lastOperation(item)?.transfer?.stage
+  /** Undefined until this try has begun: what the last one reached does not count. */
+  const stage = () => {
+    const last = lastOperation(item)
+    return last && isRunning(last) ? last.transfer?.stage : undefined
+  }
 
   const execute = async (root: InstallRoot, onInstalling: () => void): Promise<RunTotals> => {
     let failure: unknown
