@@ -61,6 +61,7 @@ test.each([
   ['HTTP 429', /^Trop de tentatives/],
   ['Unable to open C:\\x', /^L’opération n’a pas pu être terminée/],
   ['Choisissez un simulateur.', /^Choisissez un simulateur\.$/],
+  ['Le Hub ne peut pas enregistrer le catalogue.', /^Le Hub ne peut pas enregistrer/],
 ])('%s', (text, shown) => expect(friendlyError(text)).toMatch(shown))
 
 test('a notice that stays as it is in French does so in English, too', () => {
