@@ -174,7 +174,7 @@ const offerToUninstall = async ({ candidateId, addon }: Tested): Promise<void> =
 }
 
 /** Needs neither the channel nor the account: it is the way out of a test whose candidate or reviewer role is gone. */
-export const abandonLocalTest = async (tested: Tested): Promise<void> => {
+const abandonLocalTest = async (tested: Tested): Promise<void> => {
   const { title, version } = tested.addon
   const text = translate`Abandonner le test local de ${title} ${version} et restaurer l’état précédant ce test ? Un dossier que vous avez modifié pendant le test sera mis de côté dans _talvena-quarantine.`
   if (!mayStart('folderChange')) return
