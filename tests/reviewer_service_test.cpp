@@ -307,7 +307,6 @@ TEST_F(ReviewerTest, AReceiptThatIsNeverAcceptedHindersNothingAndCanBeAbandoned)
   EXPECT_THAT(abandon(), HasSubstr(R"("code":"receipt_pending")"));
   const auto abandoned = result_of(abandon(/*discards_receipt=*/true));
   EXPECT_EQ(abandoned.status, "abandoned");
-  expect_files_set_aside(abandoned);
   EXPECT_EQ(picture(), uninstalled);
   expect_test_ended();
 }

@@ -68,13 +68,13 @@ struct ReviewerCandidateTestState {
   std::optional<std::uint64_t> unmanaged_file_count;
   Json pending_receipt;  // null until the receipt waits for the service
   std::optional<ReviewerRepairRecovery> repair_recovery;
-  std::optional<std::vector<std::string>> quarantine_paths;  // with what the user has changed during the test
+  /// With what the user has changed during the test. Not stored: earlier versions refuse a key that they don't know.
+  std::optional<std::vector<std::string>> quarantine_paths;
   bool operator==(const ReviewerCandidateTestState&) const = default;
 
   static constexpr RecordRules rules{
       .closed = true,
-      .may_be_missing = {"native_run_id", "package_names", "installation_ids", "baseline_packages", "pending_receipt"},
-      .left_out = {"quarantine_paths"}};
+      .may_be_missing = {"native_run_id", "package_names", "installation_ids", "baseline_packages", "pending_receipt"}};
 };
 BOOST_DESCRIBE_STRUCT(ReviewerCandidateTestState, (),
                       (schema_version, native_run_id, candidate_id, artifact_id, package_sha256, manifest_sha256,
@@ -83,7 +83,7 @@ BOOST_DESCRIBE_STRUCT(ReviewerCandidateTestState, (),
                        update_from_version_id, update_from_sha256, checkpoint, baseline_package_present,
                        baseline_snapshot_path, baseline_registry_entry, baseline_packages, baseline_inventory_sha256,
                        baseline_file_count, private_cache_path, unmanaged_inventory_sha256, unmanaged_file_count,
-                       pending_receipt, repair_recovery, quarantine_paths))
+                       pending_receipt, repair_recovery))
 
 // With fallbacks for older records, which describe only the primary package.
 std::vector<std::string> candidate_package_names(const ReviewerCandidateTestState& state);
