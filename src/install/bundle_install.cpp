@@ -101,14 +101,12 @@ Result<std::vector<PreparedBundlePackage>> prepare_packages(InstallRun& run, Ope
   return prepared;
 }
 
-std::vector<BundleOperationEntry> journal_entries(const InstallRun& run,
-                                                  const std::vector<PreparedBundlePackage>& prepared,
+std::vector<BundleOperationEntry> journal_entries(const std::vector<PreparedBundlePackage>& prepared,
                                                   const std::vector<BundleOperationEntry>& retired) {
   std::vector<BundleOperationEntry> entries;
   for (const auto& package : prepared) {
-    const auto& name = package.entry.package_name;
-    entries.push_back({name, package.staging.path().filename(), package.backup_name});
-    if (keeps_previous_copy(run, name, package.user_files)) entries.back().keeps_backup = true;
+    entries.push_back({package.entry.package_name, package.staging.path().filename(), package.backup_name});
+    if (package.user_files.replaces_own_copy()) entries.back().keeps_backup = true;
   }
   entries.insert(entries.end(), retired.begin(), retired.end());
   return entries;
@@ -149,7 +147,7 @@ Result<std::vector<AnsweredRegistryEntry>> install_bundle_packages(
 
   TRY(begin_stage(run, {.stage = "deploy", .progress = 92, .message = "Deploiement du lot", .cache_hit = cache_hit}));
   TRY(flush_and_confirm(run));
-  operation.journal.entries = journal_entries(run, prepared, retired);
+  operation.journal.entries = journal_entries(prepared, retired);
   TRY(operation.commit([&] { return deploy_bundle_packages(operation, run, archive, prepared); }));
   emit_install_progress(reporter, {.stage = "done", .progress = 99, .message = "Lot installe", .cache_hit = cache_hit});
 

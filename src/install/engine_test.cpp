@@ -61,19 +61,6 @@ class Engine : public testing::Test {
     put_file(file, text.replace(text.find(from), from.size(), to));
   }
 
-  ReviewerCandidateTestState reviewers_test_of(const std::string& package_name) const {
-    const std::string id = "20000000-0000-4000-8000-000000000001";
-    return {.native_run_id = id,
-            .candidate_id = id,
-            .addon_id = id,
-            .addon_version_id = id,
-            .package_name = package_name,
-            .target_simulator_id = "msfs-2024",
-            .target_token = simulator.token,
-            .target_path = community,
-            .checkpoint = "baseline-capture-intent"};
-  }
-
   /// The same add-on's package in another simulator's folder.
   void record_elsewhere(const std::string& name) const {
     auto entry = read_native_registry().value().document.entries.front();
@@ -172,14 +159,6 @@ TEST_F(Engine, SetsAsideWhatItReplacesOfAnAdoptedCopy) {
       EXPECT_THAT(kept(), IsEmpty()) << "the copy is the Hub's own now";
       for (const auto& folder : {name, std::string("C")}) fs::remove_all(community / folder);
     }
-}
-
-TEST_F(Engine, LeavesAnAdoptedCopyToTheSnapshotOfAReviewersTest) {
-  simulator.write(single + "/a.txt", "tuned");
-  ASSERT_EQ(adopt(single), "");
-  ASSERT_TRUE(write_reviewer_state(reviewers_test_of(single)));
-  EXPECT_EQ(install(single_1), "");
-  EXPECT_FALSE(is_present(community.parent_path() / "_talvena-quarantine"));
 }
 
 TEST_F(Engine, SetsAnAdoptedCopyAsideLaterWhenItCannotNow) {
@@ -480,7 +459,16 @@ TEST_F(Engine, ChangesNothingWhileAnotherHubIsAtWorkInTheFolder) {
 
 TEST_F(Engine, AdoptsNothingThatAReviewersTestHasTakenMeanwhile) {
   simulator.write("by hand/a.txt", "mine");
-  const auto test = reviewers_test_of("by hand");
+  const std::string id = "20000000-0000-4000-8000-000000000001";
+  const ReviewerCandidateTestState test{.native_run_id = id,
+                                        .candidate_id = id,
+                                        .addon_id = id,
+                                        .addon_version_id = id,
+                                        .package_name = "by hand",
+                                        .target_simulator_id = "msfs-2024",
+                                        .target_token = simulator.token,
+                                        .target_path = community,
+                                        .checkpoint = "baseline-capture-intent"};
   bool begun = false;
   set_change_hook([&](std::string_view, const fs::path& path) {
     if (path.filename() != "by hand" || std::exchange(begun, true)) return 0;

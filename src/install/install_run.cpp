@@ -81,11 +81,6 @@ Result<void> guard_packages(const InstallRun& run, const std::vector<std::string
   return guard_private_channel_installation(run.community, run.request.addon_id, package_names);
 }
 
-bool keeps_previous_copy(const InstallRun& run, const std::string& package_name, const UserFileCarrier& user_files) {
-  return user_files.replaces_own_copy() &&
-         (run.is_public || guard_private_channel_installation(run.community, run.request.addon_id, {package_name}));
-}
-
 Result<void> fetch_archive(InstallRun& run) {
   emit_install_progress(run.reporter, {.stage = "cache", .progress = 10, .message = "Preparation du cache"});
   const auto& operation_id = run.reporter.operation_id();

@@ -3,7 +3,6 @@
 
 #include "downloads/package_cache.hpp"
 #include "install/commands.hpp"
-#include "install/user_files.hpp"
 #include "packages/extraction.hpp"
 
 namespace hub {
@@ -45,9 +44,6 @@ Result<void> check_destination(const InstallRun& run, const std::string& package
 
 /// Public installs only, under the locks of these packages.
 Result<void> guard_packages(const InstallRun& run, const std::vector<std::string>& package_names);
-
-/// Whether a package's previous folder outlives the install. A reviewer's test has a snapshot of it.
-bool keeps_previous_copy(const InstallRun& run, const std::string& package_name, const UserFileCarrier& user_files);
 
 /// Through the package cache, which proves the digest, and into the download history.
 Result<void> fetch_archive(InstallRun& run);

@@ -71,7 +71,7 @@ class Deployment {
                  .operation_kind = journal_kind::install,
                  .package_name = locked.name,
                  .staging_name = staging.path().filename(),
-                 .keeps_backup = keeps_previous_copy(run, locked.name, user_files)} {}
+                 .keeps_backup = user_files.replaces_own_copy()} {}
 
   /// Answers where the previous folder is kept.
   Result<std::vector<std::string>> run() {
