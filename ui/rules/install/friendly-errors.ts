@@ -21,7 +21,7 @@ export const diskNotMounted = 'Le disque qui contient Community n’est pas mont
 /** What is wrong on this PC or in its network. These rules come first, since no account or retry mends it. */
 const localRules: ErrorRules = [
   [
-    /catalog trust state: .*(?:No space left|quota exceeded)|download the package: Insufficient disk space/,
+    /(?:catalog trust state|package download|package cache|cache metadata|journal|install registry|account metadata|save protected data)[^\n]*: (?:No space left|.*quota exceeded)|download the package: Insufficient disk space/,
     'Le disque de votre dossier personnel est plein. Libérez de la place, puis réessayez.',
   ],
   [
@@ -39,10 +39,6 @@ const localRules: ErrorRules = [
   [
     /Creator document exceeds|catalogue (?:dépasse la taille autorisée|exceeds the allowed size)/,
     'Le catalogue est devenu trop volumineux pour cette version du Hub. Mettez le Hub à jour.',
-  ],
-  [
-    /(?:package download|package cache|cache metadata|journal|install registry|account metadata|save protected data)[^\n]*: (?:No space left|.*quota exceeded)/,
-    'Le disque de votre dossier personnel est plein. Libérez de la place, puis réessayez.',
   ],
   [
     /Unable to read the catalog trust state "(.+?)"/,
