@@ -69,6 +69,10 @@ export const isAddonBusy = ({ operations }: Pick<HubState, 'operations'>, addonI
 export const isInstallationBusy = (state: HubState): boolean =>
   !mayStart('setup', state) || state.operations.some(isRunning)
 
+/** The account was just linked: what the service has not told yet is no failure. */
+export const isFirstSync = ({ hubAccount, work }: HubState): boolean =>
+  work.has('accountSync') && !hubAccount.lastSyncStatus
+
 /** Before clearing a cache or updating the Hub. True when other work forbids it; the user was told why. */
 export const refuseHubFileChange = (): boolean => {
   if (mayStart('hubFileChange') && !hub.getState().operations.some(isRunning)) return false

@@ -65,7 +65,7 @@ export type Work =
   | 'scan'
   | 'cacheClearing'
   | 'account'
-  | 'accountSync' // a sync that the user asked for
+  | 'accountSync' // after a pairing, or because the user asked for it
   | 'list' // the run belongs to the shared list
   | 'listRequest'
   | 'catalogLoad'

@@ -52,10 +52,12 @@ test('a pairing survives a browser that does not open and a failed poll, then li
   expect(hub.getState().work.size).toBe(0)
 
   native.answers.poll_hub_pairing = { status: 'connected', message: '', account: connected }
+  native.answers.sync_hub_installations = () => new Promise(() => undefined)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(hub.getState()).toMatchObject({ hubAccount: connected, pairing: { phase: 'connected', authorization: null } })
   expect(polls()).toBe(2)
   expect(native.requests('sync_hub_installations')).toEqual([{ reason: 'pairing' }])
+  expect(hub.getState().work).toContain('accountSync')
 })
 
 test('a browser that takes its time keeps nobody from cancelling', async () => {

@@ -5,7 +5,7 @@ import { translate } from '../../i18n/translate'
 import { errorText } from '../../lib/text-rules'
 import { isConnected } from '../../rules/account/identity'
 import { noPairing, type Pairing } from '../../rules/account/pairing'
-import { setWork } from '../../state/busy'
+import { during, setWork } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { accountStatusGeneration, applyAccountStatus, pairingGeneration, syncInstallations } from './account-state'
 
@@ -40,7 +40,7 @@ const pollOnce = async (authorization: PairingAuthorization, isPending: () => bo
   if (status === 'connected' && account) {
     accountStatusGeneration.next()
     hub.setState({ hubAccount: account, pairing: { authorization: null, phase: 'connected', message } })
-    syncInstallations('pairing')
+    during(['accountSync'], () => syncInstallations('pairing'))
   } else if (status === 'expired' || status === 'denied') {
     update({ authorization: null, phase: status, message })
   } else {

@@ -6,7 +6,7 @@ import { formatMoment } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
 import { accountDeviceTexts, accountDisplayName } from '../../rules/account/identity'
 import { downloadPlanUnavailable } from '../../rules/install/download-plan'
-import { isInstallationBusy } from '../../state/busy'
+import { isFirstSync, isInstallationBusy } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
 import { Fact } from '../../widgets/Fact'
@@ -85,7 +85,7 @@ export const LinkedAccount = ({ titleId, plan }: { titleId: string; plan: ReactN
   const isSyncing = useHub((state) => state.work.has('accountSync'))
   const isDisconnecting = useHub((state) => state.work.has('account'))
   const { deviceLabel, deviceName } = accountDeviceTexts(account)
-  const attention = attentionText(account)
+  const attention = useHub(isFirstSync) ? '' : attentionText(account)
   const lastSync = formatMoment(Date.parse(account.lastSyncAt ?? ''), Date.now())?.absolute
   return (
     <>

@@ -12,6 +12,7 @@ import {
   parseConcurrency,
   planTexts,
 } from '../../rules/install/download-plan'
+import { isFirstSync } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
 import { Fold } from '../../widgets/Fold'
@@ -111,6 +112,7 @@ const Conditions = ({ compact, onConnect, onOpenKorva = discoverKorva }: PlanPro
 /** The account's download conditions. Nothing when the service applies none. */
 export const DownloadPlanPanel = (props: PlanProps) => {
   const account = useHub((state) => state.hubAccount)
+  const isChecking = useHub(isFirstSync)
   if (!isDownloadPolicyEnabled(account)) return null
   return (
     <section className="plan" aria-label={translate('Conditions de téléchargement')}>
@@ -119,7 +121,9 @@ export const DownloadPlanPanel = (props: PlanProps) => {
           <strong>{translate('Droits de téléchargement à vérifier')}</strong>
           <p>
             {translate(
-              'Les conditions de votre compte sont momentanément indisponibles. Synchronisez votre compte depuis les paramètres pour les actualiser.',
+              isChecking
+                ? 'Vérification en cours…'
+                : 'Les conditions de votre compte sont momentanément indisponibles. Synchronisez votre compte depuis les paramètres pour les actualiser.',
             )}
           </p>
           <p className="note">{translate('Vos installations locales restent accessibles.')}</p>

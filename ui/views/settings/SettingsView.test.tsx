@@ -131,6 +131,14 @@ test('no background install starts behind the question, so a confirmed disconnec
   await waitFor(() => expect(mayStart('listRun')).toBe(true))
 })
 
+test('what the first sync has yet to tell is no failure', () => {
+  show('account', { hubAccount: { ...linked, downloadPolicyEnabled: true }, work: new Set(['accountSync']) })
+  expect(screen.getByText('Synchronisation en cours…')).toBeTruthy()
+  expect(screen.queryByText(/n’ont pas pu être récupérées|momentanément indisponibles/)).toBeNull()
+  act(() => hub.setState({ work: new Set() }))
+  expect(screen.getByText(/n’ont pas pu être récupérées/)).toBeTruthy()
+})
+
 test('a failed sync asks for attention until a manual one succeeds', async () => {
   fakeNative({ sync_hub_installations: { status: 'synced', message: '' } })
   show('account', { hubAccount: { ...linked, lastSyncStatus: 'offline' } })
