@@ -3,7 +3,7 @@ import {
   accountStatusGeneration,
   applyAccountStatus,
   pairingGeneration,
-  readAccountAtStart,
+  readAccount,
 } from '../actions/account/account-state'
 import { watchSavedAddons } from '../actions/account/saved-addons'
 import { applyCatalog, catalogGeneration, loadCatalog } from '../actions/catalog/catalog-loading'
@@ -62,7 +62,7 @@ export const startHub = (): (() => void) => {
   const updates = startUpdateTicker(checkForHubUpdate)
   refreshDownloadCacheStatus()
   refreshInstallerCacheStatus()
-  readAccountAtStart()
+  readAccount()
   const recovery = startRecoveryTicker({
     isEligible: mayRecover,
     isFailing: () => hub.getState().catalogStatus.status === 'fallback',

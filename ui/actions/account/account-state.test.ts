@@ -6,7 +6,7 @@ import {
   accountStatusGeneration,
   applyAccountStatus,
   pairingGeneration,
-  readAccountAtStart,
+  readAccount,
   syncInstallations,
 } from './account-state'
 
@@ -34,7 +34,7 @@ test.each([
     get_hub_account_status: () => new Promise((resolve) => (read = resolve)),
     sync_hub_installations: { status: answer, message: 'Synchronisé ?' },
   })
-  const reading = readAccountAtStart()
+  const reading = readAccount()
   await syncInstallations('startup')
   read(connected)
   await reading
@@ -43,7 +43,7 @@ test.each([
 
 test('an account that cannot be read at the start says why', async () => {
   fakeNative({ get_hub_account_status: () => Promise.reject('Refusé.') })
-  await readAccountAtStart()
+  await readAccount()
   expect(hub.getState()).toMatchObject({ accountLoaded: true, hubAccount: { status: 'error', message: 'Refusé.' } })
 })
 

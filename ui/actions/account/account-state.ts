@@ -20,7 +20,7 @@ export const applyAccountStatus = (status: HubAccountStatus, generation: number)
     return { hubAccount: { ...status, ...known, ...(current.status === 'disconnected' && { status: status.status }) } }
   })
 
-export const readAccountAtStart = async (): Promise<void> => {
+export const readAccount = async (): Promise<void> => {
   const pairing = pairingGeneration.current
   const generation = accountStatusGeneration.current
   try {

@@ -54,3 +54,18 @@ test('an item that waits for a connection leaves an earlier error in place, and 
   await runInstallListPass()
   await vi.waitFor(() => expect(claims()).toBe(3))
 })
+
+test('a PC that was removed on the site shows that its account must be reconnected', async () => {
+  hub.setState({
+    hubAccount: { status: 'connected', message: '', deviceId: 'd' },
+    firstStartDecided: true,
+    view: 'library',
+    listError: '',
+  })
+  fakeNative({
+    get_hub_install_queue: () => Promise.reject('hub-account-authorization-expired'),
+    get_hub_account_status: { status: 'error', message: '', deviceId: 'd' },
+  })
+  await runInstallListPass()
+  expect(hub.getState()).toMatchObject({ hubAccount: { status: 'error' }, listError: '' })
+})

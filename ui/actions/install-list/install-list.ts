@@ -5,6 +5,7 @@ import { translate } from '../../i18n/translate'
 import { Generation } from '../../lib/generation'
 import { webOrigin } from '../../lib/settings'
 import { watch } from '../../lib/store'
+import { errorText } from '../../lib/text-rules'
 import { endAll, every } from '../../lib/ticker'
 import { accountScope } from '../../rules/account/identity'
 import { selectedSimulatorIds } from '../../rules/install/targets'
@@ -19,6 +20,7 @@ import { problemText } from '../../rules/install-list/list-texts'
 import { nextRetry, type Retry } from '../../rules/install-list/retry'
 import { during, mayStart } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
+import { readAccount } from '../account/account-state'
 import { duringRun } from '../install/run'
 import { confirmedTargets, receivedBytes, runnerContextFor, showItemProblem, showListError } from './list-context'
 import { type RunEnd, runInstallListItem } from './list-runner'
@@ -119,7 +121,9 @@ export const runInstallListPass = async (): Promise<void> => {
     if (!isCurrent()) return
     hub.setState({ installList, listError: '' })
     workThrough(installList, isCurrent).catch(showFailure)
-  } catch {
+  } catch (failure) {
+    // Such as after this PC was removed on the site. The account then says so, and has no list.
+    if (isCurrent() && /authorization-expired/.test(errorText(failure))) await readAccount()
     showFailure()
   }
 }
