@@ -1,6 +1,6 @@
 import './activity.css'
 import { Check, CircleAlert, CirclePause, LoaderCircle, X } from 'lucide-react'
-import { memo } from 'react'
+import { memo, useEffect, useState } from 'react'
 import { cancelOperation, togglePause } from '../../actions/install/operations'
 import { translate } from '../../i18n/translate'
 import {
@@ -20,6 +20,9 @@ import { Pager, usePages } from '../../widgets/Pager'
 import { RelativeTime } from '../../widgets/RelativeTime'
 import { useInTurn } from '../../widgets/use-in-turn'
 import { SupportDetails } from './SupportDetails'
+
+const stallMs = 5000
+const stalledFigures = { bytesPerSecond: 0, elapsedSeconds: null, estimatedSecondsRemaining: null }
 
 type CardProps = { record: OperationRecord }
 
@@ -115,8 +118,19 @@ const Progress = ({ record, percent }: CardProps & { percent?: number }) => {
   )
 }
 
+/** Progress is reported when bytes arrive, so the last speed would stand there for as long as the connection stalls. */
+const useStalled = (transfer: OperationRecord['transfer']): boolean => {
+  const [stalled, setStalled] = useState<typeof transfer>()
+  useEffect(() => {
+    const timer = setTimeout(setStalled, stallMs, transfer)
+    return () => clearTimeout(timer)
+  }, [transfer])
+  return transfer !== undefined && transfer === stalled
+}
+
 const Metrics = ({ record: { transfer, paused } }: CardProps) => {
-  const metrics = transfer ? transferMetrics(transfer, paused) : []
+  const isStalled = useStalled(transfer)
+  const metrics = transfer ? transferMetrics(isStalled ? { ...transfer, ...stalledFigures } : transfer, paused) : []
   if (metrics.length === 0) return null
   return (
     <dl className="facts metrics-line">

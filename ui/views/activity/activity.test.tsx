@@ -114,3 +114,19 @@ test('a confirmation waits while it has the pointer or the focus, and not for a 
   wait()
   expect(toast()).toBeUndefined()
 })
+
+test('a stalled download shows neither its last speed nor the time that it would take', () => {
+  vi.useFakeTimers()
+  render(<ActivityView />)
+  add('Sterne')
+  const receive = () =>
+    report({ stage: 'download', bytesProcessed: 1, totalBytes: 9, bytesPerSecond: 2e6, estimatedSecondsRemaining: 3 })
+  receive()
+  act(() => vi.advanceTimersByTime(5000))
+  screen.getByText(/^0\so\/s$/)
+  expect(screen.queryByText('Temps restant estimé')).toBeNull()
+  receive()
+  act(() => vi.advanceTimersByTime(100)) // cards are drawn one in each frame
+  screen.getByText(/Mo\/s$/)
+  screen.getByText('Temps restant estimé')
+})
