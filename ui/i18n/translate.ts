@@ -42,12 +42,12 @@ const nativeTemplates = Object.keys(native)
     return [new RegExp(`^${words.join('(.+)')}$`, 's'), key] as const
   })
 
-/** A message of the native side in the user's language. Those without a translation are returned as they came. */
-export const translateNative = (message: string): string => {
+/** A message of the native side in the user's language. One without a translation becomes `unknown`. */
+export const translateNative = (message: string, unknown = message): string => {
   if (linuxWording(message) !== undefined || Object.hasOwn(native, message)) return translate(message)
   for (const [pattern, key] of nativeTemplates) {
     const match = pattern.exec(message)
-    if (match) return translate(key, ...match.slice(1).map(translateNative))
+    if (match) return translate(key, ...match.slice(1).map((value) => translateNative(value)))
   }
-  return message
+  return unknown
 }

@@ -135,7 +135,7 @@ const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Pr
     const text = errorText(failure)
     if (isCancellation(text)) operation.finish('cancelled', translate('Opération annulée.'))
     else {
-      operation.finish('error', translate('L’opération n’a pas pu être terminée.'), text)
+      operation.finish('error', translateNative(text, translate('L’opération n’a pas pu être terminée.')), text)
       if (isReceiptPending(failure)) {
         const title = translate('Le test est terminé, mais Talvena n’a pas encore reçu sa validation.')
         offerToAbandon(candidate, text, title)

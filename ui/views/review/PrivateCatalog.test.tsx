@@ -97,13 +97,14 @@ test('a finalisation that restored the folder before it failed no longer shows t
 })
 
 test.each([
-  ['Operation cancelled by user.', 'cancelled'],
-  ['Unable to write caution_cancel.wav', 'error'],
-])('the failure %j ends the record as %s', async (message, status) => {
+  ['Operation cancelled by user.', 'cancelled', 'Opération annulée.'],
+  ['Unable to write caution_cancel.wav', 'error', 'L’opération n’a pas pu être terminée.'],
+  ['Ce compte ne dispose pas du rôle de test Creator.', 'error', 'Ce compte ne dispose pas du rôle de test Creator.'],
+])('the failure %j ends the record as %s, with its reason', async (message, status, shown) => {
   fakeNative({ test_reviewer_candidate: () => Promise.reject(new Error(message)) })
   await choose('Réparer')
   await idle()
-  expect(hub.getState().operations[0]?.status).toBe(status)
+  expect(hub.getState().operations[0]).toMatchObject({ status, message: shown })
 })
 
 test('a refresh without a network keeps the candidates, and one without the right drops them', async () => {
