@@ -102,7 +102,6 @@ const inSeveral = {
   'inspect creator documentation': 4,
   'launch and then fully close microsoft flight simulator': 2,
   'network unavailable': 2,
-  'no longer available': 4,
   'package cache': 3,
   'package connection was interrupted': 2,
   'rollback also failed': 3,

@@ -144,7 +144,7 @@ const problemRules: ErrorRules = [
   ],
   [/Retry this item from your installation list/, 'Relancez cette demande depuis votre liste sur Talvena.'],
   [
-    /Installation list changed|no longer available/,
+    /Installation (?:list changed|item is no longer available)/,
     'Talvena a refusé cette demande pour le moment. Le Hub réessaiera ; si le refus persiste, relancez ou retirez la demande sur Talvena.',
   ],
   [/Compact catalog changed/, notPrepared],

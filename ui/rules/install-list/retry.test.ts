@@ -41,6 +41,7 @@ test.each([
     'Unable to refresh the signed catalog before installing: Unable to save the catalog trust state: No space left on device',
     /plein/,
   ],
+  ['A selected destination is no longer available.', /^Cet add-on n’a pas pu être préparé/],
 ])('an item that waits after “%s” says what helps', (failure, text) => {
   setLanguagePreference('fr')
   expect(problemText(failure)).toMatch(text)
