@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import type { QueueItem, QueueState } from '../../bridge/records'
 import { fakeNative } from '../../bridge/testing/native'
+import { msfs2024, targetOf } from '../../rules/install/testing/folders'
 import { hub } from '../../state/hub-state'
+import { isDiskMissing } from '../../state/library'
 import { showNotice } from '../../state/navigation'
 import { refreshInstallList, runInstallListPass } from './install-list'
 
@@ -68,4 +70,11 @@ test('a PC that was removed on the site shows that its account must be reconnect
   })
   await runInstallListPass()
   expect(hub.getState()).toMatchObject({ hubAccount: { status: 'error' }, listError: '' })
+})
+
+test('refreshing the list finds out that the disk of its destination is missing', async () => {
+  hub.setState({ selectedTargets: [targetOf(msfs2024)] })
+  fakeNative({ get_installed_addons: [], detect_msfs_community_folders: [{ ...msfs2024, exists: false }] })
+  await refreshInstallList()
+  await vi.waitFor(() => expect(isDiskMissing(hub.getState())).toBe(true))
 })

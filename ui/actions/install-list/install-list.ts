@@ -21,6 +21,7 @@ import { nextRetry, type Retry } from '../../rules/install-list/retry'
 import { during, mayStart } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
 import { readAccount } from '../account/account-state'
+import { reloadRegistry } from '../install/registry'
 import { duringRun } from '../install/run'
 import { confirmedTargets, receivedBytes, runnerContextFor, showItemProblem, showListError } from './list-context'
 import { type RunEnd, runInstallListItem } from './list-runner'
@@ -131,6 +132,7 @@ export const runInstallListPass = async (): Promise<void> => {
 /** Tries at once what waits for its next try. */
 export const refreshInstallList = (): Promise<void> => {
   retries.clear()
+  reloadRegistry().catch(() => undefined) // the disk of a destination may be missing, or back
   return runInstallListPass()
 }
 
