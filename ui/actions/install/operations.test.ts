@@ -103,6 +103,10 @@ test.each<[Partial<NewOperation>, string]>([
     'L’espace disque est insuffisant. Libérez de la place, puis réessayez.',
   ],
   [
+    { status: 'error', message: 'Échec', detail: 'The public package response does not match its signed size.' },
+    'Le fichier n’a pas pu être vérifié. L’installation est interrompue. Actualisez le catalogue et réessayez.',
+  ],
+  [
     { status: 'error', message: 'Scan interrompu' },
     'La recherche des add-ons n’a pas pu être terminée. Réessayez depuis Add-ons installés.',
   ],

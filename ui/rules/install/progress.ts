@@ -81,6 +81,10 @@ const failureRules: ErrorRules = [
     /sha-?256|checksum|signature (?:is )?invalid|signature invalide/i,
     'Les fichiers n’ont pas passé les vérifications de sécurité. Contactez l’assistance Talvena.',
   ],
+  [
+    /match its signed size/, // the package was cut short, or something else answered for it
+    'Le fichier n’a pas pu être vérifié. L’installation est interrompue. Actualisez le catalogue et réessayez.',
+  ],
 ]
 const blockedByDiagnostic: ErrorRules = [
   [
