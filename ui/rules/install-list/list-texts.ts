@@ -207,8 +207,9 @@ const mismatchTexts = (item: QueueItem, state: QueueState, addon: CatalogAddon |
       configure: isManagedHere ? translate('Vérifier mes simulateurs') : undefined,
     }
   }
-  const used =
-    chosen.length > 0
+  const used = !isManagedHere
+    ? '' // only the other PC knows its choice
+    : chosen.length > 0
       ? translate` Votre liste utilise ${chosen.join(translate(' et '))}.`
       : translate(' Aucun simulateur n’est choisi pour votre liste.')
   return {

@@ -67,10 +67,14 @@ test('a missing disk is named where the list asks for simulators', () => {
   expect(screen.queryByText(/n’est pas monté/)).toBeNull()
 })
 
-test.each([
-  ['msfs2020', 'Cet add-on nécessite MSFS 2024. Votre liste utilise MSFS 2020.', 'Choisir mes simulateurs'],
-  ['msfs2024', 'Votre sélection actuelle inclut MSFS 2024, compatible avec', undefined],
-] as const)('an item blocked for its simulator is explained to a PC that uses %s', async (id, message, button) => {
+test.each<[Partial<QueueState['device']>, string, string?]>([
+  [{}, 'Cet add-on nécessite MSFS 2024. Votre liste utilise MSFS 2020.', 'Choisir mes simulateurs'],
+  [{ simulatorIds: ['msfs2024'] }, 'Votre sélection actuelle inclut MSFS 2024, compatible avec'],
+  [
+    { simulatorIds: [], isPrimary: false, hasOtherPrimary: true },
+    'Cet add-on nécessite MSFS 2024. Choisissez un simulateur compatible',
+  ],
+])('an item blocked for its simulator is explained to the PC %j', async (device, message, button) => {
   const catalogItems = (await makeCards({})).map((card) => ({ ...card, compatibility: ['msfs-2024' as const] }))
   const items = catalogItems.map((card) =>
     makeItem('item', {
@@ -81,7 +85,7 @@ test.each([
       publicationId: card.creatorPublicationId,
     }),
   )
-  show({ catalogItems, installList: { ...list, items, device: { ...list.device, simulatorIds: [id] } } })
+  show({ catalogItems, installList: { ...list, items, device: { ...list.device, ...device } } })
   const row = screen.getByRole('listitem')
   expect(row.textContent).toContain(message)
   expect(row.querySelector('button')?.textContent).toBe(button)
