@@ -126,7 +126,7 @@ Result<std::vector<AnsweredRegistryEntry>> install_bundle_packages(
   TRY(const auto destinations, select_destinations(run));
   TRY(validate_bundle_registry_package_names(destinations));
 
-  TRY(open_community_folder(run));
+  TRY(run.community, resolve_community_folder(run.request.target_path));
   for (const auto& name : destinations) TRY(check_destination(run, name));
   TRY(auto operation,
       BundleOperation::begin(run.community, run.request.addon_id, reporter.operation_id(), journal_kind::install));

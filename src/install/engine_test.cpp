@@ -106,6 +106,14 @@ TEST_F(Engine, ManifestsHaveTheirKeysInOrderAndRebuildTheRegistry) {
   }
 }
 
+// The mount point of an unplugged disk may be writable.
+TEST_F(Engine, CreatesNoCommunityFolderWhereItsDiskHasGone) {
+  fs::remove_all(community.parent_path());
+  for (const auto* package : {&single_1, &bundle_1})
+    EXPECT_EQ(install(*package), "Community target is not an available folder.");
+  EXPECT_FALSE(fs::exists(community.parent_path()));
+}
+
 TEST_F(Engine, InstallsAgainOverTheUsersFilesThatAnUninstallLeft) {
   ASSERT_EQ(install(single_1), "");
   simulator.write(single + "/NEW.txt", "mine");

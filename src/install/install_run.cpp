@@ -5,7 +5,6 @@
 #include "base/digest.hpp"
 #include "base/path_rules.hpp"
 #include "candidates/candidate_guard.hpp"
-#include "install/package_folders.hpp"
 #include "install/preflight.hpp"
 #include "operations/managed_folder.hpp"
 #include "packages/documentation_rules.hpp"
@@ -55,12 +54,6 @@ Result<void> check_request(InstallRun& run) {
   TRY(const auto digest, expected_digest_text(run.request));
   TRY(run.sha256, normalize_sha256_value(trim_white_space(digest)));
   return confirm_queue_claim(run.request, run.authorization, /*renew=*/false);
-}
-
-Result<void> open_community_folder(InstallRun& run) {
-  TRY(create_folders(run.request.target_path).or_say("Unable to create target folder: "));
-  TRY(run.community, resolve_community_folder(run.request.target_path));
-  return {};
 }
 
 Result<void> check_destination(const InstallRun& run, const std::string& package_name) {

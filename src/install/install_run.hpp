@@ -22,7 +22,7 @@ struct InstallRun {
   SignedInstallAuthorization authorization;
   std::string logical_target;
   std::string sha256;                           // from check_request()
-  fs::path community;                           // from open_community_folder(); canonical
+  fs::path community;                           // canonical
   std::optional<CachedPackageArchive> archive;  // from fetch_archive()
   std::string installed_at;
 };
@@ -35,9 +35,6 @@ Result<void> begin_stage(InstallRun& run, InstallProgressEvent event);
 Result<void> authorize_install(InstallRun& run);
 
 Result<void> check_request(InstallRun& run);
-
-/// Creates the folder when it is missing.
-Result<void> open_community_folder(InstallRun& run);
 
 /// The package's place is free or holds a real folder of this very spelling, and no signed conflict blocks it.
 Result<void> check_destination(const InstallRun& run, const std::string& package_name);

@@ -118,7 +118,7 @@ Result<AnsweredRegistryEntry> install_single_package(InstallAddonRequest request
   TRY(check_request(run));
 
   TRY(begin_stage(run, {.stage = "prepare", .progress = 6, .message = "Verification du dossier cible"}));
-  TRY(open_community_folder(run));
+  TRY(run.community, resolve_community_folder(run.request.target_path));
   TRY(check_destination(run, name));
   TRY(std::optional hold, hold_community(run.community));
   TRY(const auto locked, lock_packages_in_order(run.community, {name}, reporter.operation_id()));
