@@ -57,7 +57,7 @@ test('an item that waits for a connection leaves an earlier error in place, and 
   await vi.waitFor(() => expect(claims()).toBe(3))
 })
 
-test('a PC that was removed on the site shows that its account must be reconnected', async () => {
+test('a PC that was removed on the site says that its account must be reconnected', async () => {
   hub.setState({
     hubAccount: { status: 'connected', message: '', deviceId: 'd' },
     firstStartDecided: true,
@@ -66,10 +66,11 @@ test('a PC that was removed on the site shows that its account must be reconnect
   })
   fakeNative({
     get_hub_install_queue: () => Promise.reject('hub-account-authorization-expired'),
-    get_hub_account_status: { status: 'error', message: '', deviceId: 'd' },
+    get_hub_account_status: { status: 'error', message: '', deviceId: 'd', lastSyncStatus: 'unauthorized' },
   })
   await runInstallListPass()
   expect(hub.getState()).toMatchObject({ hubAccount: { status: 'error' }, listError: '' })
+  expect(hub.getState().notice?.message).toMatch(/^The account must be reconnected/)
 })
 
 test('refreshing the list finds out that the disk of its destination is missing', async () => {

@@ -7,7 +7,7 @@ import { webOrigin } from '../../lib/settings'
 import { watch } from '../../lib/store'
 import { errorText } from '../../lib/text-rules'
 import { endAll, every } from '../../lib/ticker'
-import { accountScope } from '../../rules/account/identity'
+import { accountScope, mustReconnect, reconnectText } from '../../rules/account/identity'
 import { selectedSimulatorIds } from '../../rules/install/targets'
 import {
   findQueuedAddon,
@@ -20,6 +20,7 @@ import { problemText } from '../../rules/install-list/list-texts'
 import { nextRetry, type Retry } from '../../rules/install-list/retry'
 import { during, mayStart } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
+import { showNotice } from '../../state/navigation'
 import { readAccount } from '../account/account-state'
 import { reloadRegistry } from '../install/registry'
 import { duringRun } from '../install/run'
@@ -103,6 +104,13 @@ const workThrough = async (list: QueueState, isCurrent: () => boolean): Promise<
   }
 }
 
+/** Such as after this PC was removed on the site. The list and the private channel vanish with the account. */
+const reportEndedSession = async (): Promise<void> => {
+  await readAccount()
+  const { hubAccount } = hub.getState()
+  if (mustReconnect(hubAccount)) showNotice(translate(reconnectText(hubAccount)))
+}
+
 /** Ends when the list has been read; the installs go on. A pass during the run of another one only reads. */
 export const runInstallListPass = async (): Promise<void> => {
   const state = hub.getState()
@@ -123,8 +131,7 @@ export const runInstallListPass = async (): Promise<void> => {
     hub.setState({ installList, listError: '' })
     workThrough(installList, isCurrent).catch(showFailure)
   } catch (failure) {
-    // Such as after this PC was removed on the site. The account then says so, and has no list.
-    if (isCurrent() && /authorization-expired/.test(errorText(failure))) await readAccount()
+    if (isCurrent() && /authorization-expired/.test(errorText(failure))) await reportEndedSession()
     showFailure()
   }
 }
