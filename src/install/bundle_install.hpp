@@ -10,8 +10,7 @@
 namespace hub {
 
 /// Answers the records that it stored, by lower-cased package name; the first one also for what concerns them all.
-/// `request.target_path` and `authorization` are as
-/// for install_single_package.
+/// `request.target_path` and `authorization` are as for install_single_package.
 Result<std::vector<AnsweredRegistryEntry>> install_bundle_packages(
     InstallAddonRequest request, std::string_view logical_target, InstallProgressReporter& reporter,
     std::optional<SignedInstallAuthorization> authorization = {});
