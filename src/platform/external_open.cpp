@@ -65,6 +65,7 @@ Owned<GAppLaunchContext> create_launch_context(GAppInfo* program) {
 /// KDE finds programs without mimeinfo.cache, from which GIO knows them, and is the one desktop that doesn't bring the
 /// package that writes it. Some desktops' xdg-open runs as long as the program, so its end is not awaited.
 bool launch_with_xdg_open(GList* addresses) {
+  if (!Owned<char>(g_find_program_in_path("xdg-open"))) return false;  // GLib 2.84 leaks a command that it can't find
   const Owned<GAppInfo> opener(
       g_app_info_create_from_commandline("xdg-open", nullptr, G_APP_INFO_CREATE_SUPPORTS_URIS, nullptr));
   GPid id = 0;
