@@ -4,6 +4,7 @@ import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -49,6 +50,7 @@ test('the desktop entry starts the installed program, whatever its path', assert
 
 test('links open also where update-desktop-database is missing, as on KDE', () => {
   rmSync(join(home, '.local/share/applications/mimeinfo.cache'))
+  mkdirSync(join(home, '.config'), { recursive: true }) // KDE has made it, and xdg-mime 1.2 needs it
   const noProgram = ['--ro-bind', '/dev/null', '/usr/bin/update-desktop-database']
   const installed = spawnSync('bwrap', ['--dev-bind', '/', '/', ...noProgram, 'sh', installer, '/S'], { env })
   assert.equal(installed.status, 0)
