@@ -3,7 +3,7 @@ import './sheet.css'
 import { RefreshCw } from 'lucide-react'
 import { memo, type RefObject, useDeferredValue, useEffect, useMemo, useState } from 'react'
 import { refreshCatalogActivity } from '../../actions/catalog/catalog-loading'
-import { clearFilters } from '../../actions/catalog/selection'
+import { addonTitleId, clearFilters } from '../../actions/catalog/selection'
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { filterCatalog, prepareSearch } from '../../rules/catalog/filter'
@@ -126,6 +126,12 @@ const Workspace = () => {
     resetOn: JSON.stringify(filters),
     chosen: listed && { id: listed.id, position: found.indexOf(listed) },
   })
+  // On a narrow page, the list above the sheet may have grown since the sheet's title took the focus.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a newly chosen add-on moves the page
+  useEffect(() => {
+    const title = document.getElementById(addonTitleId)
+    if (title && title === document.activeElement) title.scrollIntoView({ block: 'nearest' })
+  }, [listed?.id])
   const role = useHub(canViewPrivateChannel) ? 'tabpanel' : undefined
   return (
     <section className="catalog" id="channel-panel-public" role={role} aria-label={translate('Catalogue')}>
