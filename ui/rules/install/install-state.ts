@@ -84,7 +84,6 @@ const missingFilesText = (files: Files, adoptedOnly: boolean): string => {
   return adoptedOnly
     ? translate(
         'Le Hub ne connaît pas encore les fichiers de cette copie. « Réparer » installe ceux de Talvena et garde vos ajouts.',
-        files.missingFiles.length,
       )
     : translate('{0} fichier(s) attendu(s) manquent dans le registre local.', files.registryMissingFiles.length)
 }
