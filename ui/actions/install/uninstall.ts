@@ -6,14 +6,13 @@ import { isNative } from '../../lib/settings'
 import { errorText } from '../../lib/text-rules'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { isAdoptedOnly } from '../../rules/install/install-state'
-import { entriesOn, isPrivateCandidateRecord } from '../../rules/install/installations'
+import { entriesOn } from '../../rules/install/installations'
 import { displayTargetName, simulatorLabel } from '../../rules/install/targets'
 import { during, mayStart } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { clearNotice, showNotice } from '../../state/navigation'
 import { askUser } from '../../state/question'
 import { syncInstallations } from '../account/account-state'
-import { managePrivateInstallation } from '../review/private-installation'
 import { startOperation } from './operations'
 import { recordUninstall } from './registry'
 
@@ -101,16 +100,11 @@ const confirmAndRemove = async (addon: InstalledAddon, installation: NativeRegis
   }
 }
 
-export const uninstallInstallation = async (addon: InstalledAddon, given?: NativeRegistryEntry): Promise<void> => {
-  const { installedRegistry, selectedTarget } = hub.getState()
-  const installation = given ?? entriesOn(installedRegistry, addon.id, selectedTarget?.targetToken)[0]
-  if (!installation) return showNotice(translate('Cette installation locale n’existe plus dans le registre.'))
-  if (isPrivateCandidateRecord(installation)) return managePrivateInstallation(installation)
-  await removeInstallation(addon, installation)
-}
-
-/** Also of a version under test, which only its own test may remove while there is one. */
-export const removeInstallation = async (addon: InstalledAddon, installation: NativeRegistryEntry): Promise<void> => {
+/** A version under test is left to its own test while there is one (see `managePrivateInstallation`). */
+export const uninstallInstallation = async (
+  addon: InstalledAddon,
+  installation: NativeRegistryEntry,
+): Promise<void> => {
   if (!isNativeRuntime() || !isNative(installation)) {
     return showNotice(translate('La désinstallation nécessite une installation réelle gérée par le Hub pour Windows.'))
   }

@@ -36,8 +36,8 @@ const planRequest = (request: PendingInstallRequest, addon: CatalogAddon): (() =
     return translate('Ce lien désigne deux destinations différentes. Ouvrez l’installation depuis Add-ons installés.')
   if (action === 'install') return () => runBatchInstall({ addons: [addon], label: addon.name, linkToken: targetToken })
   if (!installation) return translate('L’installation demandée n’existe pas ou la cible est ambiguë.')
-  if (action === 'uninstall') return () => uninstallInstallation(addon, installation)
   if (isPrivateCandidateRecord(installation)) return () => managePrivateInstallation(installation)
+  if (action === 'uninstall') return () => uninstallInstallation(addon, installation)
   const group = libraryGroups(hub.getState()).find(({ records }) => records.includes(installation))
   return (action === 'update' || action === 'repair') && group && neededAction(group.integrity) === action
     ? () => maintainInstallation(addon, installation, action)

@@ -18,7 +18,7 @@ import { startOperation } from '../install/operations'
 import { reloadRegistry } from '../install/registry'
 import { chooseTargets } from '../install/target-choice'
 import { selectTarget } from '../install/targets'
-import { removeInstallation } from '../install/uninstall'
+import { uninstallInstallation } from '../install/uninstall'
 import { refreshReviewerChannel } from './channel'
 
 /** All that an activity record needs to know of a candidate, which the channel may no longer list. */
@@ -170,7 +170,7 @@ const offerToUninstall = async ({ candidateId, addon }: Tested): Promise<void> =
   const { installedRegistry } = hub.getState()
   const installation = [...installedRegistry.values()].find((entry) => privateCandidateIdOf(entry) === candidateId)
   if (installation)
-    await removeInstallation({ id: addon.id, name: addon.title, package: { formatVersion: '' } }, installation)
+    await uninstallInstallation({ id: addon.id, name: addon.title, package: { formatVersion: '' } }, installation)
 }
 
 /** Needs neither the channel nor the account: it is the way out of a test whose candidate or reviewer role is gone. */

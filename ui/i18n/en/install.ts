@@ -109,7 +109,6 @@ export default {
   'L’installation n’a pas pu se terminer dans ce simulateur.':
     'The installation could not be completed in this simulator.',
   'Cet add-on n’a pas pu être vérifié.': 'This add-on could not be verified.',
-  'Cette installation locale n’existe plus dans le registre.': 'This local installation is no longer in the registry.',
   'La désinstallation nécessite une installation réelle gérée par le Hub pour Windows.':
     'Uninstalling requires a real installation managed by the Hub for Windows.',
   'Cette installation a changé. Actualisez vos installations, puis sélectionnez-la à nouveau.':
