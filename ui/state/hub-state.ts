@@ -26,6 +26,7 @@ import type { OperationRecord } from '../rules/install/operation-record'
 import { type PendingTransfer, readPendingTransfers } from '../rules/install/pending-transfers'
 import { readSelectedTarget, readSimulatorSelection } from '../rules/install/stored-targets'
 import type { TargetChoice } from '../rules/install/target-choice'
+import type { ListNotes } from '../rules/install-list/list-state'
 import { type LibraryFilters, noLibraryFilters } from '../rules/library/listing'
 import type { LinkDiagnostic } from '../rules/links/link-diagnostic'
 import type { DeepLinkRequest } from '../rules/links/parse-link'
@@ -144,10 +145,7 @@ export type HubState = {
   firstStartDecided: boolean
   installList: QueueState | null
   listError: string
-  /** Items whose choice of simulators the user has postponed. */
-  deferredItemIds: readonly string[]
-  /** By item id: why the last pass could not go on with it, for the user. */
-  itemProblems: Readonly<Record<string, string>>
+  listNotes: ListNotes
 
   /** The links that are being processed. */
   openingLinks: readonly string[]
@@ -216,8 +214,7 @@ export const initialState = (): HubState => ({
   firstStartDecided: false,
   installList: null,
   listError: '',
-  deferredItemIds: [],
-  itemProblems: {},
+  listNotes: {},
 
   openingLinks: [],
   linkedCatalog: null,

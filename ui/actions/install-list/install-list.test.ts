@@ -40,7 +40,7 @@ test('an item that waits for a connection leaves an earlier error in place, and 
   })
   showNotice('Le disque est plein.')
   await runInstallListPass()
-  await vi.waitFor(() => expect(hub.getState().itemProblems[item.id]).toBeTruthy())
+  await vi.waitFor(() => expect(hub.getState().listNotes[item.id]?.problem).toBeTruthy())
   expect(hub.getState().notice?.message).toBe('Le disque est plein.')
 
   const claims = () => native.requests('claim_hub_install_queue').length

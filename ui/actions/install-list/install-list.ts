@@ -11,20 +11,21 @@ import { accountScope, mustReconnect, reconnectText } from '../../rules/account/
 import { selectedSimulatorIds } from '../../rules/install/targets'
 import {
   findQueuedAddon,
+  type ItemNotes,
   installListReady,
   isHandledElsewhere,
   nextInstallListItem,
   toQueueTarget,
 } from '../../rules/install-list/list-state'
 import { problemText } from '../../rules/install-list/list-texts'
-import { nextRetry, type Retry } from '../../rules/install-list/retry'
+import { nextRetry } from '../../rules/install-list/retry'
 import { during, mayStart } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
 import { showNotice } from '../../state/navigation'
 import { readAccount } from '../account/account-state'
 import { reloadRegistry } from '../install/registry'
 import { duringRun } from '../install/run'
-import { confirmedTargets, receivedBytes, runnerContextFor, showItemProblem, showListError } from './list-context'
+import { note, notesOn, receivedBytes, runnerContextFor, showListError } from './list-context'
 import { type RunEnd, runInstallListItem } from './list-runner'
 
 /** Moves with every change of account. */
@@ -32,11 +33,8 @@ export const listGeneration = new Generation()
 
 const passPeriodMs = 30_000
 
-/** By item id. */
-const retries = new Map<string, Retry>()
-
 /** In the pass that is nearest to its time. */
-const isDue = ({ id }: QueueItem): boolean => (retries.get(id)?.dueAt ?? 0) < performance.now() + passPeriodMs / 2
+const isDue = ({ retry }: ItemNotes): boolean => (retry?.dueAt ?? 0) < performance.now() + passPeriodMs / 2
 
 const isWatched = ({ hubAccount, firstStartDecided, view }: HubState): boolean =>
   accountScope(hubAccount) !== '' && firstStartDecided && view !== 'setup'
@@ -48,7 +46,7 @@ const isRestarted = ({ id, ownedByDevice }: QueueItem): boolean =>
 /** A PC that has no destinations for the list yet offers the simulators that are chosen for its other installs. */
 const readList = async (): Promise<QueueState> => {
   const list = await installQueueBridge.get()
-  for (const item of list.items) if (isRestarted(item)) retries.delete(item.id)
+  for (const item of list.items) if (isRestarted(item)) note(item, { retry: undefined })
   const selection = hub.getState().selectedTargets ?? []
   const isUsable = selection.length > 0 && selectedSimulatorIds(selection).length === selection.length
   if (!list.localSelectionMissing || list.device.hasOtherPrimary || !isUsable) return list
@@ -56,10 +54,8 @@ const readList = async (): Promise<QueueState> => {
 }
 
 const nextItem = (list: QueueState, tried: ReadonlySet<string>): QueueItem | undefined => {
-  const { deferredItemIds } = hub.getState()
-  const item = nextInstallListItem(
-    list.items.filter((each) => !deferredItemIds.includes(each.id) && !tried.has(each.id) && isDue(each)),
-  )
+  const isNext = (item: QueueItem) => !tried.has(item.id) && !notesOn(item).isDeferred && isDue(notesOn(item))
+  const item = nextInstallListItem(list.items.filter(isNext))
   return item && installListReady(list, item) && mayStart('listRun') ? item : undefined
 }
 
@@ -67,14 +63,16 @@ const runItem = async (item: QueueItem, isCurrent: () => boolean): Promise<RunEn
   const end = await duringRun(() =>
     during(['list'], () => runInstallListItem(item, runnerContextFor(item, isCurrent))),
   ).catch((failure): 'failed' => {
-    if (isCurrent()) showItemProblem(item.id, problemText(failure))
+    if (isCurrent()) note(item, { problem: problemText(failure) })
     return 'failed'
   })
-  if (end === 'failed') retries.set(item.id, nextRetry(retries.get(item.id), receivedBytes(item), performance.now()))
-  else retries.delete(item.id)
-  if (!end || end === 'deferred') confirmedTargets.delete(item.id)
+  const { retry, confirmed } = notesOn(item)
+  note(item, {
+    retry: end === 'failed' ? nextRetry(retry, receivedBytes(item), performance.now()) : undefined,
+    confirmed: !end || end === 'deferred' ? undefined : confirmed,
+    isDeferred: end === 'deferred' && isCurrent(),
+  })
   if (!isCurrent()) return end
-  if (end === 'deferred') hub.setState(({ deferredItemIds }) => ({ deferredItemIds: [...deferredItemIds, item.id] }))
   if (end === 'waiting-simulator') {
     showListError(
       translate(
@@ -138,21 +136,17 @@ export const runInstallListPass = async (): Promise<void> => {
 
 /** Tries at once what waits for its next try. */
 export const refreshInstallList = (): Promise<void> => {
-  retries.clear()
+  for (const id of Object.keys(hub.getState().listNotes)) note({ id }, { retry: undefined })
   reloadRegistry().catch(() => undefined) // the disk of a destination may be missing, or back
   return runInstallListPass()
 }
 
-export const chooseDeferredItem = (itemId: string): Promise<void> => {
-  hub.setState(({ deferredItemIds }) => ({ deferredItemIds: deferredItemIds.filter((id) => id !== itemId) }))
+export const chooseDeferredItem = (item: QueueItem): Promise<void> => {
+  note(item, { isDeferred: false })
   return runInstallListPass()
 }
 
-const startOver = (installList: QueueState | null): void => {
-  confirmedTargets.clear()
-  retries.clear()
-  hub.setState({ installList, listError: '', deferredItemIds: [], itemProblems: {} })
-}
+const startOver = (installList: QueueState | null): void => hub.setState({ installList, listError: '', listNotes: {} })
 
 /** Does nothing without an account, or while another PC handles the list. */
 export const setInstallListTargets = async (targets: readonly SelectedTarget[]): Promise<void> => {

@@ -12,6 +12,7 @@ import { simulatorLabel, targetOfFolder } from '../../rules/install/targets'
 import {
   destinationsKey,
   findQueuedAddon,
+  type ItemNotes,
   isSameDestination,
   mayPass,
   toQueueTarget,
@@ -27,10 +28,14 @@ import { isRunStopped, runContext, stopRun } from '../install/run'
 import { chooseTargets } from '../install/target-choice'
 import type { RunnerContext, RunTotals } from './list-runner'
 
-/** By item id: what the user chose, so that the question is not repeated while the item waits for the simulator to close. */
-export const confirmedTargets = new Map<string, { fingerprint: string; targets: readonly QueueTarget[] }>()
+type Noted = Pick<QueueItem, 'id'>
 
-/** By item id: the operation of its last install. */
+export const notesOn = ({ id }: Noted): ItemNotes => hub.getState().listNotes[id] ?? {}
+
+export const note = ({ id }: Noted, changes: ItemNotes): void =>
+  hub.setState(({ listNotes }) => ({ listNotes: { ...listNotes, [id]: { ...listNotes[id], ...changes } } }))
+
+/** By item id: the operation of its last install. No note, since it must outlive the account to be cancelled. */
 const lastOperations = new Map<string, string>()
 
 const lastOperation = ({ id }: QueueItem) =>
@@ -49,10 +54,6 @@ const replaceFailedTry = (item: QueueItem, operationId: string): void => {
 
 export const showListError = (listError: string): void => hub.setState({ listError })
 
-/** Without a text, what was shown of the item is gone. */
-export const showItemProblem = (id: string, problem = ''): void =>
-  hub.setState(({ itemProblems }) => ({ itemProblems: { ...itemProblems, [id]: problem } }))
-
 const loadQueuedAddon = async (item: QueueItem): Promise<CatalogAddon | undefined> => {
   const catalog = await loadCatalog()
   if (catalog.status !== 'ready') throw new Error('Catalogue indisponible')
@@ -63,8 +64,8 @@ const loadQueuedAddon = async (item: QueueItem): Promise<CatalogAddon | undefine
 
 const confirmTargets = async (item: QueueItem, addon: CatalogAddon, offered: readonly QueueTarget[]) => {
   const fingerprint = JSON.stringify([item.publicationId, item.addonVersionId, destinationsKey(offered)])
-  const known = confirmedTargets.get(item.id)
-  if (known?.fingerprint === fingerprint) return known.targets
+  const { confirmed } = notesOn(item)
+  if (confirmed?.fingerprint === fingerprint) return confirmed.targets
   const detected = (await detectCommunityTargets()).flatMap((folder) => targetOfFolder(folder) ?? [])
   const preferredTargets = offered.map((wanted) => {
     const [target, second] = detected.filter((found) => isSameDestination(toQueueTarget(found), wanted))
@@ -79,7 +80,7 @@ const confirmTargets = async (item: QueueItem, addon: CatalogAddon, offered: rea
   })
   if (!chosen) return undefined
   const targets = installRootsFor(chosen).map(({ target }) => toQueueTarget(target))
-  confirmedTargets.set(item.id, { fingerprint, targets })
+  note(item, { confirmed: { fingerprint, targets } })
   return targets
 }
 
@@ -166,7 +167,7 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
       ...installQueueBridge,
       claim: async (...request) => {
         const claim = show(await installQueueBridge.claim(...request))
-        showItemProblem(item.id)
+        note(item, { problem: undefined })
         return claim
       },
       status: (...report) => installQueueBridge.status(...report).then(show),

@@ -9,6 +9,21 @@ import type {
 } from '../../bridge/records'
 import { errorText } from '../../lib/text-rules'
 import type { CatalogAddon } from '../catalog/addon'
+import type { Retry } from './retry'
+
+/** What this PC keeps of an item until the list starts over. */
+export type ItemNotes = {
+  /** The user has postponed the choice of simulators. */
+  isDeferred?: boolean
+  /** Why the last pass could not go on with it, for the user. */
+  problem?: string
+  /** What the user chose, so that the question is not repeated while the item waits for the simulator to close. */
+  confirmed?: { fingerprint: string; targets: readonly QueueTarget[] }
+  retry?: Retry
+}
+
+/** By item id. */
+export type ListNotes = Readonly<Record<string, ItemNotes>>
 
 export const toQueueTarget = ({ simulatorId, targetToken }: SelectedTarget): QueueTarget => ({
   simulatorId: simulatorId === 'msfs-2024' ? 'msfs2024' : 'msfs2020',

@@ -12,6 +12,7 @@ import {
   installListReady,
   isHandledElsewhere,
   isInProgress,
+  type ListNotes,
   mayPass,
   toQueueTarget,
 } from './list-state'
@@ -164,19 +165,15 @@ export const problemText = (failure: unknown): string => {
   )
 }
 
-export const groupItems = (
-  items: readonly QueueItem[],
-  deferredIds: readonly string[],
-  problems: Readonly<Record<string, string>>,
-) => {
+export const groupItems = (items: readonly QueueItem[], notes: ListNotes) => {
   const pending = items.filter(({ status }) => status === 'pending')
   return {
     inProgress: items.filter(isInProgress),
     blocked: items.filter(({ status }) => status === 'blocked'),
-    deferred: pending.filter(({ id }) => deferredIds.includes(id)),
+    deferred: pending.filter(({ id }) => notes[id]?.isDeferred),
     waiting: pending
-      .filter(({ id }) => !deferredIds.includes(id))
-      .toSorted((a, b) => Number(Boolean(problems[b.id])) - Number(Boolean(problems[a.id]))),
+      .filter(({ id }) => !notes[id]?.isDeferred)
+      .toSorted((a, b) => Number(Boolean(notes[b.id]?.problem)) - Number(Boolean(notes[a.id]?.problem))),
     finished: items.filter(({ status }) => status === 'completed' || status === 'cancelled'),
   }
 }

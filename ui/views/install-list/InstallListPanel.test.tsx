@@ -37,7 +37,10 @@ afterEach(cleanup)
 test('what runs or needs the user comes first, and eight items show until the list is expanded', async () => {
   const waiting = Array.from({ length: 9 }, (_, number) => makeItem(`waiting ${number}`))
   const others = (['completed', 'blocked', 'installing'] as const).map((status) => makeItem(status, { status }))
-  show({ installList: { ...list, items: [...waiting, makeItem('later'), ...others] }, deferredItemIds: ['later'] })
+  show({
+    installList: { ...list, items: [...waiting, makeItem('later'), ...others] },
+    listNotes: { later: { isDeferred: true } },
+  })
   const titles = () =>
     within(screen.getByRole('list', { name: 'Demandes à traiter' }))
       .getAllByRole('strong')

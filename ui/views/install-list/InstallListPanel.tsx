@@ -22,10 +22,10 @@ const shownAtFirst = 8
 
 const InstallListItem = ({ item, list }: { item: QueueItem; list: QueueState }) => {
   const catalog = useHub((state) => state.catalogItems)
-  const isDeferred = useHub((state) => item.status === 'pending' && state.deferredItemIds.includes(item.id))
-  const problem = useHub((state) => state.itemProblems[item.id])
+  const notes = useHub((state) => state.listNotes[item.id])
+  const isDeferred = item.status === 'pending' && notes?.isDeferred === true
   const isBusy = useHub(isInstallationBusy)
-  const { tone, label, message, configure } = itemTexts(item, list, catalog, isDeferred, problem)
+  const { tone, label, message, configure } = itemTexts(item, list, catalog, isDeferred, notes?.problem)
   return (
     <li className={`site-queue-item status-${item.status}`}>
       <div>
@@ -37,7 +37,7 @@ const InstallListItem = ({ item, list }: { item: QueueItem; list: QueueState }) 
       )}
       {message && <p className="note">{message}</p>}
       {isDeferred && (
-        <Button className="button primary" disabled={isBusy} onClick={() => chooseDeferredItem(item.id)}>
+        <Button className="button primary" disabled={isBusy} onClick={() => chooseDeferredItem(item)}>
           {translate('Choisir et installer')}
         </Button>
       )}
@@ -51,10 +51,9 @@ const InstallListItem = ({ item, list }: { item: QueueItem; list: QueueState }) 
 }
 
 const Requests = ({ list }: { list: QueueState }) => {
-  const deferredIds = useHub((state) => state.deferredItemIds)
-  const problems = useHub((state) => state.itemProblems)
+  const notes = useHub((state) => state.listNotes)
   const [isExpanded, setExpanded] = useState(false)
-  const { inProgress, blocked, deferred, waiting, finished } = groupItems(list.items, deferredIds, problems)
+  const { inProgress, blocked, deferred, waiting, finished } = groupItems(list.items, notes)
   const open = [...inProgress, ...blocked, ...deferred, ...waiting]
   const rows = (items: readonly QueueItem[]) =>
     items.map((item) => <InstallListItem key={item.id} item={item} list={list} />)
