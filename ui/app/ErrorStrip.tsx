@@ -18,7 +18,7 @@ export const ErrorStrip = () => {
       <Icon of={CircleAlert} />
       <div>
         <strong>{title}</strong>
-        {section ? message : friendlyError(message)}
+        {notice.isTechnical ? friendlyError(message) : message}
       </div>
       <button type="button" className="button" onClick={action.run}>
         {action.label}

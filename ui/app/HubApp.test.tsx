@@ -2,10 +2,11 @@
 import { cleanup, configure, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { toHubNativeError } from '../bridge/errors'
 import { fakeNative } from '../bridge/testing/native'
 import { setLanguagePreference } from '../i18n/language'
 import { hub, initialState } from '../state/hub-state'
-import { showNotice } from '../state/navigation'
+import { showFailure, showNotice } from '../state/navigation'
 import { HubApp } from './HubApp'
 
 configure({ asyncUtilTimeout: 10_000 })
@@ -113,12 +114,17 @@ test('settings: one tab stop, arrows wrap, all panels stay', async () => {
 
 test('a notice is shown in plain words, links to help, and keeps the original for support', async () => {
   render(<HubApp />)
-  showNotice('Unable to parse C:\\x\\manifest.json')
+  showFailure(toHubNativeError('Unable to parse C:\\x\\manifest.json'))
   const strip = await screen.findByRole('alert')
   expect(strip.textContent).toContain('L’opération n’a pas pu être terminée.')
   await userEvent.click(within(strip).getByRole('button', { name: 'Aide et diagnostic' }))
   expect(screen.getByRole('tab', { name: 'Assistance', selected: true })).toBeTruthy()
   expect(hub.getState().notice?.message).toContain('manifest.json')
+
+  showFailure(new TypeError('Load failed: network'))
+  await screen.findByText(/^Le service est momentanément inaccessible/)
+  showFailure(new Error('Le nom « bay-signature » est déjà pris.'))
+  await screen.findByText('Le nom « bay-signature » est déjà pris.')
 
   showNotice('Le manifest est inconnu.', { section: 'installations' })
   await screen.findByText('Installation impossible')

@@ -52,7 +52,7 @@ export const HubApp = () => {
         {view !== 'settings' && view !== 'setup' && <InstallListSetupCard />}
         <ErrorBoundary
           key={view === 'review' ? 'catalog' : view}
-          onFailure={(failure) => showNotice(`View failed: ${failure}`)}
+          onFailure={(failure) => showNotice(`View failed: ${failure}`, { isTechnical: true })}
         >
           <ActiveView />
         </ErrorBoundary>

@@ -19,12 +19,11 @@ import { checkForHubUpdate } from '../actions/update/hub-release'
 import { getAccountStatus, subscribeInstallProgress } from '../bridge/commands'
 import { receiveEvents } from '../bridge/host'
 import { resolveLanguage, subscribeLanguage } from '../i18n/language'
-import { errorText } from '../lib/text-rules'
 import { endAll } from '../lib/ticker'
 import { fetchDisplayCatalog } from '../rules/catalog/load-catalog'
 import { mayStart } from '../state/busy'
 import { hub } from '../state/hub-state'
-import { showNotice } from '../state/navigation'
+import { showFailure } from '../state/navigation'
 import { startRecoveryTicker, startUpdateTicker } from './tickers'
 
 const keepPageLanguage = (): (() => void) => {
@@ -56,7 +55,7 @@ const recover = async (): Promise<boolean> => {
 
 export const startHub = (): (() => void) => {
   const listening = receiveEvents()
-  listening.then(waitForEarlierOperations).catch((failure) => showNotice(errorText(failure)))
+  listening.then(waitForEarlierOperations).catch(showFailure)
   const language = keepPageLanguage()
   loadCatalog()
   const updates = startUpdateTicker(checkForHubUpdate)

@@ -10,7 +10,7 @@ import {
   scanCommunityFolder,
   uninstallAddon,
 } from './commands'
-import { HubNativeError, toHubNativeError } from './errors'
+import { HubNativeError, isTechnical, toHubNativeError } from './errors'
 import { listen, receiveEvents } from './host'
 import type { BridgeAddon, NativeRegistryEntry, SelectedTarget } from './records'
 
@@ -68,6 +68,10 @@ test('a French message of the native side reaches the page in English, with the 
   expect(english(taken)).toMatch(/^The folder “a \(1\)” already exists in the selected MSFS folder\./)
   expect(english('L’image est temporairement indisponible.')).toBe('The picture is temporarily unavailable.')
   expect(english('Unable to read « x »: gone')).toBe('Unable to read « x »: gone')
+  expect([taken, 'Unable to read « x »: gone'].map((message) => isTechnical(toHubNativeError(message)))).toEqual([
+    false,
+    true,
+  ])
 })
 
 describe('host', () => {

@@ -7,6 +7,8 @@ export class HubNativeError extends Error {
   constructor(
     message: string,
     readonly code = 'native_operation_failed',
+    /** The message was not written for the user. */
+    readonly isTechnical = false,
   ) {
     super(message)
   }
@@ -14,8 +16,10 @@ export class HubNativeError extends Error {
 
 export const runtimeRequired = (message: string) => new HubNativeError(message, 'native_runtime_required')
 
-const nativeError = (message: string, code: unknown): HubNativeError =>
-  new HubNativeError(translateNative(message), typeof code === 'string' ? code : undefined)
+const nativeError = (message: string, code: unknown): HubNativeError => {
+  const text = translateNative(message, '')
+  return new HubNativeError(text || message, typeof code === 'string' ? code : undefined, text === '')
+}
 
 export const toHubNativeError = (failure: unknown): Error => {
   if (typeof failure === 'object' && failure !== null) {
@@ -26,6 +30,10 @@ export const toHubNativeError = (failure: unknown): Error => {
   if (typeof failure === 'string' && failure.trim() !== '') return nativeError(failure, undefined)
   return new HubNativeError(translate("L'opération native n'a pas pu être terminée."))
 }
+
+/** Whether the message was not written for the user. The errors that the page words itself have no name of their own. */
+export const isTechnical = (failure: unknown): boolean =>
+  failure instanceof HubNativeError ? failure.isTechnical : failure instanceof Error && failure.name !== 'Error'
 
 /**
  * The user's cancellation ended the operation, and nothing else went wrong. The word alone would not do: a failure

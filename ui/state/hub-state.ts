@@ -92,6 +92,8 @@ export type DirectInstall = { request: DeepLinkRequest; addon: CatalogAddon; cat
 export type Notice = {
   title?: string
   message: string
+  /** Shown in plain words; the support report has the original. */
+  isTechnical?: boolean
   section?: SettingsSection
   action?: { label: string; run: () => void }
 }

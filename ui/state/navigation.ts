@@ -1,3 +1,5 @@
+import { isTechnical } from '../bridge/errors'
+import { errorText } from '../lib/text-rules'
 import { readSetupProgress, writeSetupProgress } from '../rules/install/setup-progress'
 import { hub, type Notice, type SettingsSection, type View } from './hub-state'
 
@@ -22,5 +24,8 @@ export const openSettings = (section: SettingsSection = 'installations'): void =
 /** Stays until it is closed or replaced. */
 export const showNotice = (message: string, more?: Omit<Notice, 'message'>): void =>
   hub.setState({ notice: message ? { message, ...more } : null })
+
+export const showFailure = (failure: unknown, fallback = ''): void =>
+  showNotice(errorText(failure) || fallback, { isTechnical: isTechnical(failure) })
 
 export const clearNotice = (): void => showNotice('')

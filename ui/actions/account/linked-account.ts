@@ -1,5 +1,6 @@
 /** What the user can do with a linked account. */
 import { disconnectAccount } from '../../bridge/commands'
+import { isTechnical } from '../../bridge/errors'
 import { translate } from '../../i18n/translate'
 import { errorText } from '../../lib/text-rules'
 import { accountDeviceTexts, isConnected } from '../../rules/account/identity'
@@ -30,7 +31,7 @@ const revokeDevice = async (success: string): Promise<void> => {
   } catch (failure) {
     const reason = translate(errorText(failure) || 'La déconnexion n’a pas pu être terminée.')
     hub.setState(({ pairing }) => ({ pairing: { ...pairing, message: reason } }))
-    showNotice(reason)
+    showNotice(reason, { isTechnical: isTechnical(failure) })
   }
 }
 

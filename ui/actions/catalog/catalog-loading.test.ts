@@ -2,7 +2,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setLanguagePreference } from '../../i18n/language'
 import { makeCatalog, makeEnvelope } from '../../rules/catalog/testing/documents'
 import { serveCatalog } from '../../rules/catalog/testing/maker'
-import { friendlyError } from '../../rules/install/friendly-errors'
 import { operationMessage } from '../../rules/install/progress'
 import { hub, initialState } from '../../state/hub-state'
 import { loadCatalog, refreshCatalogActivity } from './catalog-loading'
@@ -51,7 +50,7 @@ test.each(['fr', 'en'] as const)('a damaged state file is named, also in the err
   maker.refusals.push(refusal(`Unable to read the catalog trust state "${file}": incomplete JSON at line 1 column 9`))
   await refreshCatalogActivity()
   const { notice, operations } = hub.getState()
-  expect(friendlyError(notice?.message ?? '')).toContain(file)
+  expect(notice?.message).toContain(file)
   expect(operations.map(operationMessage)).toEqual([notice?.message])
 })
 

@@ -1,5 +1,6 @@
 /** Installing add-ons: find their destinations, have them confirmed, and run the plan. */
 import { detectCommunityTargets } from '../../bridge/commands'
+import { isTechnical } from '../../bridge/errors'
 import { isNativeRuntime } from '../../bridge/host'
 import type { SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
@@ -17,9 +18,9 @@ import { diskNotMounted, friendlyError } from '../../rules/install/friendly-erro
 import { type DestinationResolution, resolveDestinations } from '../../rules/install/resolve-destinations'
 import { simulatorLabel, simulatorListLabel } from '../../rules/install/targets'
 import { mayStart } from '../../state/busy'
-import { hub, type SettingsSection } from '../../state/hub-state'
+import { hub, type Notice, type SettingsSection } from '../../state/hub-state'
 import { installedAddons, isDiskMissing } from '../../state/library'
-import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
+import { clearNotice, navigateTo, showFailure, showNotice } from '../../state/navigation'
 import { mergePublications } from '../catalog/publications'
 import { runPlannedInstall } from './install'
 import { addOperation, startOperation } from './operations'
@@ -47,10 +48,11 @@ const summaryOf = ({ addons: [addon, second], label }: Batch) => ({
   addonName: label,
 })
 
-const refuse = (batch: Batch, reason: string, recovery?: SettingsSection): void => {
-  const message = translate`Installation bloquée avant le téléchargement. ${recovery ? reason : friendlyError(reason)}`
+const refuse = (batch: Batch, reason: string, more?: Pick<Notice, 'section' | 'isTechnical'>): void => {
+  const shown = more?.isTechnical ? friendlyError(reason) : reason
+  const message = translate`Installation bloquée avant le téléchargement. ${shown}`
   addOperation({ ...summaryOf(batch), action: 'queue', status: 'error', message })
-  showNotice(reason, { section: recovery })
+  showNotice(reason, more)
 }
 
 const reportInstalled = (batch: Batch, places: readonly { target: SelectedTarget }[]): void =>
@@ -101,7 +103,7 @@ const confirmRoots = async (batch: Batch, roots: readonly InstallRoot[]): Promis
       const reason = translate(
         'Les simulateurs disponibles ont changé. Relancez l’installation pour confirmer les destinations.',
       )
-      refuse(batch, reason, 'installations')
+      refuse(batch, reason, { section: 'installations' })
       return []
     }
     confirmed = confirmed.filter(({ addon, targetKey }) => addon.id !== addonId || keys.includes(targetKey))
@@ -119,7 +121,7 @@ const findRoots = async (batch: Batch): Promise<readonly InstallRoot[]> => {
   const resolution = await resolveWithoutAsking(batch)
   switch (resolution.status) {
     case 'blocked':
-      refuse(batch, explainRefusal(resolution), resolution.recovery)
+      refuse(batch, explainRefusal(resolution), { section: resolution.recovery })
       return []
     case 'installed':
       reportInstalled(batch, resolution.options)
@@ -189,7 +191,7 @@ const runRoots = async (batch: Batch, roots: readonly InstallRoot[]) => {
     if (started === 0) reportInstalled(batch, roots)
     hub.setState((state) => ({ installSelection: state.installSelection.filter((addonId) => !planned.has(addonId)) }))
   } catch (failure) {
-    showNotice(errorText(failure))
+    showFailure(failure)
     summary.finish('error', translate('Les installations ont été interrompues.'))
   }
 }
@@ -206,7 +208,7 @@ export const runBatchInstall = async (batch: Batch): Promise<void> => {
       navigateTo('downloads')
       await runRoots(batch, roots)
     } catch (failure) {
-      refuse(batch, errorText(failure))
+      refuse(batch, errorText(failure), { isTechnical: isTechnical(failure) })
     }
   })
 }

@@ -1,8 +1,7 @@
 import { openKorvaPage } from '../../bridge/commands'
-import { errorText } from '../../lib/text-rules'
 import { effectiveDownloadPlan, writeConcurrencyPreference } from '../../rules/install/download-plan'
 import { hub } from '../../state/hub-state'
-import { openSettings, setDrawerOpen, showNotice } from '../../state/navigation'
+import { openSettings, setDrawerOpen, showFailure } from '../../state/navigation'
 
 /** Applies from the next start of a download. False when the plan has no such setting, or it could not be stored. */
 export const setConcurrencyPreference = (value: number): boolean => {
@@ -17,5 +16,5 @@ export const connectAccount = (): void => {
 }
 
 export const discoverKorva = (): void => {
-  openKorvaPage().catch((failure) => showNotice(errorText(failure)))
+  openKorvaPage().catch(showFailure)
 }

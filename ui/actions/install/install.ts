@@ -1,6 +1,6 @@
 /** One install, update or repair on one target, alone or as part of a run. */
 import { detectCommunityTargets, installAddon, isProfileV2 } from '../../bridge/commands'
-import { isCancellation } from '../../bridge/errors'
+import { isCancellation, isTechnical } from '../../bridge/errors'
 import { isNativeRuntime } from '../../bridge/host'
 import type { CommunityTarget, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
@@ -16,7 +16,7 @@ import { matchesTarget, simulatorLabel, targetOfFolder, targetOfInstallation } f
 import { during, mayStart } from '../../state/busy'
 import { hub } from '../../state/hub-state'
 import { installPlanFor } from '../../state/install-plan'
-import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
+import { clearNotice, navigateTo, showFailure, showNotice } from '../../state/navigation'
 import { syncInstallations } from '../account/account-state'
 import { loadPublication } from '../catalog/publications'
 import { managePrivateInstallation } from '../review/private-installation'
@@ -99,7 +99,7 @@ const failureText = (failure: unknown, { addon, target }: Checked): string => {
 }
 
 /** The add-on's older version may have had other folders. The native side has removed them, if it could. */
-const followReplacement = ({ addon, target }: Checked, installed: readonly NativeRegistryEntry[]) => {
+const followReplacement = ({ addon, target, action }: Checked, installed: readonly NativeRegistryEntry[]) => {
   const { installedRegistry } = hub.getState()
   const isOther = ({ addonId, simulatorId, installationId }: NativeRegistryEntry) =>
     addonId === addon.id &&
@@ -116,6 +116,7 @@ const followReplacement = ({ addon, target }: Checked, installed: readonly Nativ
     isRemovable
       ? translate`La nouvelle version est installée, mais l’ancienne reste dans ${folders}. Relancez la mise à jour pour la retirer, ou supprimez ce dossier vous-même.`
       : translate`L’add-on est installé, mais une autre copie se trouve dans ${folders}. Le simulateur charge les deux : déplacez cette copie hors de Community, ou supprimez-la.`,
+    { title: translate(doneMessages[action]) },
   )
 }
 
@@ -144,7 +145,7 @@ const execute = async (install: Checked): Promise<InstallResult> => {
     if (result.cancelled) operation.finish('cancelled', 'Annule')
     else {
       operation.finish('error', translate('Installation interrompue'), text)
-      showNotice(text || translate("L'installation n'a pas pu être terminée."))
+      showNotice(text || translate("L'installation n'a pas pu être terminée."), { isTechnical: isTechnical(failure) })
     }
   }
   if (pendingTransfer && (result.ok || result.cancelled)) forgetTransfer(pendingTransfer)
@@ -173,7 +174,7 @@ const checkAndExecute = async (install: Install): Promise<InstallResult> => {
     return plan.canInstall ? await execute(checked) : refuse(checked, plan)
   } catch (failure) {
     if (isStopped()) return cancelled
-    showNotice(errorText(failure) || translate("L'installation n'a pas pu être terminée."))
+    showFailure(failure, translate("L'installation n'a pas pu être terminée."))
     return { ok: false, failure }
   }
 }

@@ -1,5 +1,6 @@
 /** The page's copy of the native registry. */
 import { detectCommunityTargets, getInstalledAddons, isProfileV2 } from '../../bridge/commands'
+import { isTechnical } from '../../bridge/errors'
 import { isNativeRuntime } from '../../bridge/host'
 import type { NativeRegistryEntry } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
@@ -45,7 +46,8 @@ export const loadRegistryAtStart = async (): Promise<void> => {
     await reloadRegistry()
     syncInstallations('startup')
   } catch (failure) {
-    showNotice(translate`Le registre natif des installations n'a pas pu être chargé : ${errorText(failure)}`)
+    const text = translate`Le registre natif des installations n'a pas pu être chargé : ${errorText(failure)}`
+    showNotice(text, { isTechnical: isTechnical(failure) })
   } finally {
     hub.setState({ registryLoaded: true })
   }

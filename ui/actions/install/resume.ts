@@ -1,13 +1,12 @@
 import { detectCommunityTargets } from '../../bridge/commands'
 import { translate } from '../../i18n/translate'
-import { errorText } from '../../lib/text-rules'
 import { noCatalogFilters } from '../../rules/catalog/filter'
 import { entriesOn } from '../../rules/install/installations'
 import { matchPendingTransfer, type PendingTransfer } from '../../rules/install/pending-transfers'
 import { targetOfFolder } from '../../rules/install/targets'
 import { during, mayStart } from '../../state/busy'
 import { hub } from '../../state/hub-state'
-import { navigateTo, showNotice } from '../../state/navigation'
+import { navigateTo, showFailure, showNotice } from '../../state/navigation'
 import { loadCatalog } from '../catalog/catalog-loading'
 import { runBatchInstall } from './batch'
 import { runInstallAction } from './install'
@@ -43,6 +42,5 @@ const resume = async (entry: PendingTransfer): Promise<void> => {
 
 /** Installs the same publication again; the native cache continues its partial file. */
 export const resumePendingTransfer = async (entry: PendingTransfer): Promise<void> => {
-  if (mayStart('resume'))
-    await during(['resume'], () => resume(entry)).catch((failure) => showNotice(errorText(failure)))
+  if (mayStart('resume')) await during(['resume'], () => resume(entry)).catch(showFailure)
 }

@@ -1,9 +1,8 @@
 /** The simulators for future installs: one choice serves the catalogue and the account's install list. */
 import { isNativeRuntime } from '../../bridge/host'
 import type { SelectedTarget } from '../../bridge/records'
-import { errorText } from '../../lib/text-rules'
 import { mayStart } from '../../state/busy'
-import { clearNotice, showNotice } from '../../state/navigation'
+import { clearNotice, showFailure } from '../../state/navigation'
 import { listGeneration, setInstallListTargets } from '../install-list/install-list'
 import { chooseTargets } from './target-choice'
 import { saveTargetChoice } from './targets'
@@ -22,4 +21,4 @@ export const askForSimulators = async (): Promise<SelectedTarget | undefined> =>
 
 /** The same, with a failure shown in the error strip. */
 export const chooseSimulators = (): Promise<SelectedTarget | undefined> =>
-  askForSimulators().catch((failure) => void showNotice(errorText(failure)))
+  askForSimulators().catch((failure) => void showFailure(failure))

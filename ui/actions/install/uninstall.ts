@@ -10,7 +10,7 @@ import { entriesOn } from '../../rules/install/installations'
 import { displayTargetName, simulatorLabel } from '../../rules/install/targets'
 import { during, mayStart } from '../../state/busy'
 import { hub } from '../../state/hub-state'
-import { clearNotice, showNotice } from '../../state/navigation'
+import { clearNotice, showFailure, showNotice } from '../../state/navigation'
 import { askUser } from '../../state/question'
 import { syncInstallations } from '../account/account-state'
 import { startOperation } from './operations'
@@ -96,7 +96,7 @@ const confirmAndRemove = async (addon: InstalledAddon, installation: NativeRegis
     operation.finish('done', translate('Désinstallé'))
   } catch (failure) {
     operation.finish('error', translate('Désinstallation interrompue'), errorText(failure))
-    showNotice(errorText(failure) || translate("La désinstallation n'a pas pu être terminée."))
+    showFailure(failure, translate("La désinstallation n'a pas pu être terminée."))
   }
 }
 

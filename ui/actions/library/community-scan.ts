@@ -78,13 +78,18 @@ export const scanCommunity = async (target = currentScan()?.target ?? hub.getSta
 }
 
 /** After a change to the folder. A list that cannot be renewed is dropped: it would offer what was just done. */
-const rescan = async (scan: CommunityScan, operation: StartedOperation, failureNotice: string): Promise<void> => {
+const rescan = async (
+  scan: CommunityScan,
+  operation: StartedOperation,
+  title: string,
+  failureNotice: string,
+): Promise<void> => {
   try {
     hub.setState({ communityScan: { ...scan, result: await scanFolder(scan.target, operation) } })
     syncInstallations('scan')
   } catch {
     hub.setState({ communityScan: null })
-    showNotice(failureNotice)
+    showNotice(failureNotice, { title })
   }
 }
 
@@ -138,6 +143,7 @@ export const adoptExistingFolder = async ({ addonId, folderName, version }: Scan
       await rescan(
         scan,
         operation,
+        translate('Pris en charge par le Hub'),
         translate(
           'L’add-on est bien pris en charge par le Hub, mais la liste n’a pas pu être actualisée. Relancez « Détecter les add-ons ».',
         ),
@@ -173,6 +179,7 @@ const quarantine = async (row: ScanRow, scan: CommunityScan): Promise<void> => {
     await rescan(
       scan,
       operation,
+      translate('Conflit résolu'),
       translate(
         'Le dossier a bien été mis de côté, mais la liste n’a pas pu être actualisée. Relancez « Détecter les add-ons ».',
       ),

@@ -1,17 +1,17 @@
 /** The steps of a reviewer's test: install, repair, uninstall, finalise, abandon. */
 import { abandonReviewerCandidate, testReviewerCandidate } from '../../bridge/commands'
-import { HubNativeError, isCancellation } from '../../bridge/errors'
+import { type HubNativeError, isCancellation, isTechnical, toHubNativeError } from '../../bridge/errors'
 import type { HubReviewCandidate, ReviewerPhase, ReviewerTestResult, SelectedTarget } from '../../bridge/records'
 import { formatFileSize } from '../../i18n/format'
-import { translate, translateNative } from '../../i18n/translate'
+import { translate } from '../../i18n/translate'
 import { errorText } from '../../lib/text-rules'
 import { accountScope } from '../../rules/account/identity'
 import { entriesOn, privateCandidateIdOf } from '../../rules/install/installations'
 import { simulatorLabel } from '../../rules/install/targets'
 import { isInstallationOf, isSameCandidate } from '../../rules/review/candidates'
 import { during, mayStart } from '../../state/busy'
-import { hub } from '../../state/hub-state'
-import { clearNotice, showNotice } from '../../state/navigation'
+import { hub, type Notice } from '../../state/hub-state'
+import { clearNotice, showFailure, showNotice } from '../../state/navigation'
 import { askUser } from '../../state/question'
 import { privateCandidates, reviewerScopeKey } from '../../state/review'
 import { startOperation } from '../install/operations'
@@ -76,9 +76,9 @@ const confirmPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase)
 }
 
 /** For a test that is in the way. */
-export const offerToAbandon = (tested: Tested, message: string, title?: string): void => {
+export const offerToAbandon = (tested: Tested, message: string, more?: Partial<Notice>): void => {
   const label = translate('Abandonner et restaurer l’état précédent')
-  showNotice(message, { title, action: { label, run: () => abandonLocalTest(tested) } })
+  showNotice(message, { ...more, action: { label, run: () => abandonLocalTest(tested) } })
 }
 
 /** Another version of the add-on that is under test in this folder. The channel may no longer list it. */
@@ -125,21 +125,21 @@ const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Pr
     const receipt = result.receiptSha256 ? translate`Reçu SHA-256 ${result.receiptSha256}` : undefined
     operation.update({ quarantinePaths: result.quarantinePaths })
     if (result.status === 'receipt-pending')
-      throw new HubNativeError(translateNative(result.message), 'receipt_pending')
+      throw toHubNativeError({ message: result.message, code: 'receipt_pending' })
     if (result.status !== 'abandoned') operation.finish('done', done ? translate(done) : result.message, receipt)
     else {
       operation.finish('cancelled', translate('Opération annulée.'), result.message)
-      showNotice(translateNative(result.message)) // why the test has ended, such as an expired receipt
+      showFailure(toHubNativeError(result.message)) // why the test has ended, such as an expired receipt
     }
   } catch (failure) {
     const text = errorText(failure)
     if (isCancellation(text)) operation.finish('cancelled', translate('Opération annulée.'))
     else {
-      operation.finish('error', translateNative(text, translate('L’opération n’a pas pu être terminée.')), text)
+      operation.finish('error', isTechnical(failure) ? translate('L’opération n’a pas pu être terminée.') : text, text)
       if (isReceiptPending(failure)) {
         const title = translate('Le test est terminé, mais Talvena n’a pas encore reçu sa validation.')
-        offerToAbandon(candidate, text, title)
-      } else showNotice(text || translate('Le test natif de ce candidat a échoué.'))
+        offerToAbandon(candidate, text, { title, isTechnical: isTechnical(failure) })
+      } else showFailure(failure, translate('Le test natif de ce candidat a échoué.'))
     }
   }
   await readAgain(head, result)
@@ -195,7 +195,7 @@ const abandonLocalTest = async (tested: Tested): Promise<void> => {
       else operation.finish('cancelled', translate('Opération annulée.'))
     } catch (failure) {
       operation.finish('error', translate('Restauration interrompue.'), errorText(failure))
-      showNotice(errorText(failure) || translate('Le test local n’a pas pu être restauré.'))
+      showFailure(failure, translate('Le test local n’a pas pu être restauré.'))
     }
     await readAgain(head, result)
   })

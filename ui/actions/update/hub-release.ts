@@ -88,7 +88,7 @@ const tellFailedUpdate = ({ failedUpdate }: HubReleaseStatus): void => {
   writeStored(toldFailureKey, failedUpdate.id)
   const title = translate`Le Hub n’a pas pu être mis à jour vers la version ${failedUpdate.version}.`
   const reason = failedUpdate.reason
-    ? friendlyError(translateNative(failedUpdate.reason))
+    ? translateNative(failedUpdate.reason, friendlyError(failedUpdate.reason))
     : translate('La mise à jour a été interrompue avant sa fin.')
   showNotice(reason, { title })
   recordReleaseStep('release-failed', { addonName: title, status: 'error', message: reason })

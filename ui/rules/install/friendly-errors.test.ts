@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { setLanguagePreference } from '../../i18n/language'
-import { englishTranslations } from '../../i18n/translate'
 import { friendlyError } from './friendly-errors'
 
 beforeEach(() => setLanguagePreference('fr'))
@@ -63,12 +62,3 @@ test.each([
   ['Choisissez un simulateur.', /^Choisissez un simulateur\.$/],
   ['Le Hub ne peut pas enregistrer le catalogue.', /^Le Hub ne peut pas enregistrer/],
 ])('%s', (text, shown) => expect(friendlyError(text)).toMatch(shown))
-
-test('a notice that stays as it is in French does so in English, too', () => {
-  const releaseNote = /^Dans Activité, effacez/
-  const notices = [...englishTranslations].filter(
-    ([french]) => /[.!?]$/.test(french) && !releaseNote.test(french) && friendlyError(french) === french,
-  )
-  setLanguagePreference('en')
-  expect(notices.filter(([, english]) => friendlyError(english) !== english)).toEqual([])
-})

@@ -318,6 +318,18 @@ test('after a crash of the page, an install that still runs is listed, and nothi
   expect([...state().installedRegistry.values()]).toMatchObject([{ addonId: addon.id }])
 })
 
+test('what an install has left behind is told under the word that it succeeded', async () => {
+  const { addon, nextInstall } = setUp(await makeCards({}))
+  const result = runInstallAction({ addon, action: 'install', target: targetOf(msfs2024) })
+  const install = await nextInstall()
+  install.succeed(makeEntry(addon, { remainingFolders: ['Community/bay-signature'] }))
+  expect(await result).toEqual({ ok: true })
+  expect(state().notice).toEqual({
+    title: 'Installé',
+    message: expect.stringContaining('dans Community/bay-signature'),
+  })
+})
+
 test('nothing is installed into a folder that is no longer detected', async () => {
   const { addon, native } = setUp(await makeCards({}))
   native.answers.detect_msfs_community_folders = [msfs2020]

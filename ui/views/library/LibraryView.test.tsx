@@ -163,7 +163,7 @@ test('an adoption counts even when the rescan fails; the stale list goes', async
   expect(rows()).toHaveLength(1)
   expect(hub.getState()).toMatchObject({
     communityScan: null,
-    notice: { message: expect.stringContaining('bien pris en charge') },
+    notice: { title: 'Pris en charge par le Hub', message: expect.stringContaining('bien pris en charge') },
   })
 })
 

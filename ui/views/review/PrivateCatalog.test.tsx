@@ -100,7 +100,13 @@ test.each([
   ['Operation cancelled by user.', 'cancelled', 'Opération annulée.'],
   ['Unable to write caution_cancel.wav', 'error', 'L’opération n’a pas pu être terminée.'],
   ['Ce compte ne dispose pas du rôle de test Creator.', 'error', 'Ce compte ne dispose pas du rôle de test Creator.'],
-])('the failure %j ends the record as %s, with its reason', async (message, status, shown) => {
+  [
+    'Ce compte ne dispose pas du rôle de test Creator.',
+    'error',
+    'This account does not have the role of a Creator tester.',
+  ],
+])('the failure %j ends the record as %s, with its reason: %s', async (message, status, shown) => {
+  if (shown.startsWith('This')) setLanguagePreference('en')
   fakeNative({ test_reviewer_candidate: () => Promise.reject(new Error(message)) })
   await choose('Réparer')
   await idle()
