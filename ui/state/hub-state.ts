@@ -24,7 +24,7 @@ import { readConcurrencyPreference } from '../rules/install/download-plan'
 import type { InstalledRegistry } from '../rules/install/installations'
 import type { OperationRecord } from '../rules/install/operation-record'
 import { type PendingTransfer, readPendingTransfers } from '../rules/install/pending-transfers'
-import { readSelectedTarget, readSimulatorSelection } from '../rules/install/stored-targets'
+import { readSimulatorSelection, readTestTarget } from '../rules/install/stored-targets'
 import type { TargetChoice } from '../rules/install/target-choice'
 import type { ListNotes } from '../rules/install-list/list-state'
 import { type LibraryFilters, noLibraryFilters } from '../rules/library/listing'
@@ -37,11 +37,10 @@ import type { HubReleaseStatus } from '../rules/update/release-status'
 export type View = 'setup' | 'dashboard' | 'library' | 'catalog' | 'review' | 'downloads' | 'settings'
 export type SettingsSection = 'installations' | 'account' | 'interface' | 'application' | 'support'
 
-/** The last scan of a Community folder. It is shown only while the target that was selected then is selected. */
+/** The last scan of a Community folder. A change to that folder drops it. */
 export type CommunityScan = {
   result: CommunityScanReport
   target: SelectedTarget
-  ownerTargetToken: string
   /** The other Community folders that can be scanned. */
   otherTargets: SelectedTarget[]
 }
@@ -111,6 +110,8 @@ export type HubState = {
   catalogItems: readonly CatalogAddon[]
   catalogStatus: CatalogStatus
   selectedAddonId: string
+  /** The token of the folder whose installation was opened last: of several that need the same, the sheet shows that one. */
+  openedFolder: string
   installSelection: readonly string[]
   catalogFilters: CatalogFilters
   libraryFilters: LibraryFilters
@@ -125,7 +126,6 @@ export type HubState = {
   registryKnown: boolean
   /** As detected when the registry was last read; null when that is unknown. */
   detectedFolders: readonly CommunityTarget[] | null
-  selectedTarget: SelectedTarget | null
   /** The simulators chosen for installs; null when the user has never chosen. */
   selectedTargets: readonly SelectedTarget[] | null
   targetChoice: TargetChoice | null
@@ -159,7 +159,9 @@ export type HubState = {
   lastLink: LinkDiagnostic | null
 
   reviewChannel: (ReviewerCandidatesResult & { accountScope: string }) | null
-  /** By candidate, on the selected target: what this run's phases answered, and what was read back from disk. */
+  /** The folder of the reviewer's tests. */
+  testTarget: SelectedTarget | null
+  /** By candidate, on the test target: what this run's phases answered, and what was read back from disk. */
   testResults: ReadonlyMap<string, CandidateResult>
   resumedTests: ReadonlyMap<string, CandidateResult>
   selectedCandidateId: string
@@ -187,6 +189,7 @@ export const initialState = (): HubState => ({
   catalogItems: [],
   catalogStatus: loadingStatus(),
   selectedAddonId: '',
+  openedFolder: '',
   installSelection: [],
   catalogFilters: noCatalogFilters,
   libraryFilters: noLibraryFilters,
@@ -197,7 +200,6 @@ export const initialState = (): HubState => ({
   registryLoaded: false,
   registryKnown: !isNativeRuntime(),
   detectedFolders: null,
-  selectedTarget: isNativeRuntime() ? readSelectedTarget() : null,
   selectedTargets: isNativeRuntime() ? readSimulatorSelection() : null,
   targetChoice: null,
 
@@ -226,6 +228,7 @@ export const initialState = (): HubState => ({
   lastLink: null,
 
   reviewChannel: null,
+  testTarget: isNativeRuntime() ? readTestTarget() : null,
   testResults: new Map(),
   resumedTests: new Map(),
   selectedCandidateId: '',

@@ -11,10 +11,12 @@ import { type ShownScan, scanOf, shownScan } from './library'
 
 type Subject = {
   addon: CatalogAddon
-  target: SelectedTarget | null
+  target: SelectedTarget | undefined
   /** Add-ons that will be installed there too, and so count as installed dependencies. */
   plannedIds?: readonly string[]
 }
+
+type Sources = [catalog: readonly CatalogAddon[], registry: InstalledRegistry, shown: ShownScan | undefined]
 
 /** Assembles the plan's inputs. The store's parts are arguments, by which the selectors below keep their results. */
 const planFrom = (
@@ -43,21 +45,19 @@ export const installPlanFor = (state: HubState, subject: Subject, catalog = stat
 
 // ---- the add-on's sheet ------------------------------------------------------------------------------------------------
 
-/** MSFS 2024 may hold the installation in its other Community folder. */
-const sheetTarget = ({ selectedTarget, selectedTargets }: HubState, installation?: NativeRegistryEntry) => {
-  const isThere = (target: SelectedTarget | null) => target?.simulatorId === installation?.simulatorId
-  if (!installation || isThere(selectedTarget)) return selectedTarget
-  return selectedTargets?.find(isThere) ?? selectedTarget
-}
-
 const planSheet = memoizeLast(
   (
     _language: string,
     addon: CatalogAddon,
-    target: SelectedTarget | null,
+    chosen: readonly SelectedTarget[] | null,
     plannedIds: readonly string[],
-    ...rest: [readonly CatalogAddon[], InstalledRegistry, ShownScan | undefined, NativeRegistryEntry | undefined]
-  ) => planFrom({ addon, target, plannedIds }, ...rest),
+    ...[catalog, registry, shown, installation]: [...Sources, NativeRegistryEntry | undefined]
+  ) => {
+    const target = installation
+      ? targetOfInstallation(installation)
+      : chosen?.find(({ simulatorId }) => addon.compatibility.includes(simulatorId))
+    return planFrom({ addon, target, plannedIds }, catalog, registry, shown, installation)
+  },
 )
 
 /** What the sheet says about installing the add-on, together with those that are ticked in the catalogue. */
@@ -65,7 +65,7 @@ export const sheetPlan = (state: HubState, addon: CatalogAddon, installation?: N
   planSheet(
     resolveLanguage(),
     addon,
-    sheetTarget(state, installation),
+    state.selectedTargets,
     state.installSelection,
     state.catalogItems,
     state.installedRegistry,
@@ -80,12 +80,11 @@ const findRefusal = memoizeEach(
   (
     installation: NativeRegistryEntry,
     addon: CatalogAddon,
-    selected: SelectedTarget | null,
     _language: string,
-    ...rest: [readonly CatalogAddon[], InstalledRegistry, ShownScan | undefined]
+    ...sources: Sources
   ): string | undefined => {
-    const target = targetOfInstallation(installation) ?? selected
-    const obstacle = planFrom({ addon, target }, ...rest).diagnostics.find(
+    const target = targetOfInstallation(installation)
+    const obstacle = planFrom({ addon, target }, ...sources).diagnostics.find(
       ({ id, severity }) =>
         severity === 'error' &&
         id !== 'logical-target-incompatible' &&
@@ -101,12 +100,4 @@ export const maintenanceRefusal = (
   addon: CatalogAddon,
   installation: NativeRegistryEntry,
 ): string | undefined =>
-  findRefusal(
-    installation,
-    addon,
-    state.selectedTarget,
-    resolveLanguage(),
-    state.catalogItems,
-    state.installedRegistry,
-    shownScan(state),
-  )
+  findRefusal(installation, addon, resolveLanguage(), state.catalogItems, state.installedRegistry, shownScan(state))

@@ -2,7 +2,7 @@
  * What follows from the catalogue, the registry and the last scan. Every progress event runs these selectors, so each
  * result is kept until one of its sources changes; results that hold texts also depend on the language.
  */
-import type { NativeRegistryEntry, SelectedTarget } from '../bridge/records'
+import type { CommunityTarget, LogicalTarget, NativeRegistryEntry } from '../bridge/records'
 import { resolveLanguage } from '../i18n/language'
 import { memoizeEach, memoizeLast } from '../lib/memo'
 import type { CatalogAddon } from '../rules/catalog/addon'
@@ -20,7 +20,7 @@ import {
   installedCatalogueAddons,
   uncataloguedInstallations,
 } from '../rules/install/installations'
-import { isUnmounted } from '../rules/install/targets'
+import { isUnmounted, logicalTargetOf, matchesTarget, targetOfFolder } from '../rules/install/targets'
 import type { LibraryGroup } from '../rules/library/listing'
 import { buildScanReport, conflictFoldersByAddon } from '../rules/library/scan-report'
 import type { CommunityScan, HubState } from './hub-state'
@@ -39,9 +39,8 @@ const sortInstallations = memoizeLast((catalog: readonly CatalogAddon[], registr
 export const installations = (state: HubState) => sortInstallations(state.catalogItems, state.installedRegistry)
 
 /** Whether a disk with add-ons may be missing: the registry leaves them out then. */
-export const isDiskMissing = ({ detectedFolders, selectedTarget, selectedTargets }: HubState): boolean =>
-  detectedFolders !== null &&
-  [selectedTarget, ...(selectedTargets ?? [])].some((target) => target && isUnmounted(target, detectedFolders))
+export const isDiskMissing = ({ detectedFolders, selectedTargets }: HubState): boolean =>
+  detectedFolders !== null && (selectedTargets ?? []).some((target) => isUnmounted(target, detectedFolders))
 
 export const isLibraryKnown = (state: HubState): boolean =>
   (state.registryKnown && !isDiskMissing(state)) || state.installedRegistry.size > 0
@@ -69,9 +68,15 @@ const judgeScan = memoizeLast(
 export type ShownScan = ReturnType<typeof judgeScan>
 
 export const shownScan = (state: HubState): ShownScan | undefined => {
-  const { communityScan: scan, selectedTarget, catalogItems, installedRegistry } = state
-  if (!scan || scan.ownerTargetToken !== selectedTarget?.targetToken) return undefined
-  return judgeScan(scan, catalogItems, installedRegistry, resolveLanguage())
+  const { communityScan: scan, catalogItems, installedRegistry } = state
+  return scan ? judgeScan(scan, catalogItems, installedRegistry, resolveLanguage()) : undefined
+}
+
+/** Where a scan starts: in the last scanned folder, else in a chosen simulator's, else in any. */
+export const folderToScan = ({ communityScan, selectedTargets, detectedFolders }: HubState) => {
+  const folders = (detectedFolders ?? []).flatMap((folder) => targetOfFolder(folder) ?? [])
+  const wanted = [...(communityScan ? [communityScan.target] : []), ...(selectedTargets ?? []), ...folders]
+  return wanted.flatMap((target) => folders.find((folder) => matchesTarget(folder, target)) ?? [])[0]
 }
 
 /** Nothing when that folder is not the scanned one. */
@@ -87,26 +92,31 @@ const judgeGroup = memoizeEach(
     addon: CatalogAddon,
     updateAvailable: boolean,
     diskCheck: DiskCheck | undefined,
-    target: SelectedTarget | undefined,
+    logicalTarget: LogicalTarget | undefined,
     _language: string,
     ...records: NativeRegistryEntry[]
   ): LibraryGroup => {
-    const integrity = groupIntegrityState(addon, records, diskCheck, target)
+    const integrity = groupIntegrityState(addon, records, diskCheck, logicalTarget)
     return { addon, record, records, updateAvailable, integrity }
   },
 )
 
 const judgeGroups = memoizeLast(
-  (groups: InstalledAddonGroup[], shown: ShownScan | undefined, selected: SelectedTarget | null, language: string) =>
+  (
+    groups: InstalledAddonGroup[],
+    shown: ShownScan | undefined,
+    detected: readonly CommunityTarget[] | null,
+    language: string,
+  ) =>
     groups.map(({ addon, record, records, updateAvailable }) => {
-      const scan = scanOf(shown, record.targetToken)
-      const target = scan?.target ?? selected ?? undefined
-      return judgeGroup(record, addon, updateAvailable, scan?.diskChecks.get(addon.id), target, language, ...records)
+      const diskCheck = scanOf(shown, record.targetToken)?.diskChecks.get(addon.id)
+      const logicalTarget = logicalTargetOf(record, detected)
+      return judgeGroup(record, addon, updateAvailable, diskCheck, logicalTarget, language, ...records)
     }),
 )
 
 export const libraryGroups = (state: HubState): LibraryGroup[] =>
-  judgeGroups(installations(state).groups, shownScan(state), state.selectedTarget, resolveLanguage())
+  judgeGroups(installations(state).groups, shownScan(state), state.detectedFolders, resolveLanguage())
 
 const judgeSimulators = memoizeLast((_language: string, ...sources: Parameters<typeof installedInSimulators>) =>
   installedInSimulators(...sources),
@@ -114,13 +124,14 @@ const judgeSimulators = memoizeLast((_language: string, ...sources: Parameters<t
 
 /** What the catalogue shows as installed, by add-on id. */
 export const installedAddons = (state: HubState) => {
-  const { catalogItems, installedRegistry, selectedTargets, selectedTarget } = state
+  const { catalogItems, installedRegistry, selectedTargets, detectedFolders, openedFolder } = state
   return judgeSimulators(
     resolveLanguage(),
     catalogItems,
     installedRegistry,
     selectedTargets,
-    selectedTarget,
+    detectedFolders,
+    openedFolder,
     shownScan(state),
   )
 }

@@ -12,8 +12,8 @@ const none: readonly HubReviewCandidate[] = []
 export const privateCandidates = (state: HubState): readonly HubReviewCandidate[] =>
   (canViewPrivateChannel(state) && state.reviewChannel?.candidates) || none
 
-/** "" without an account or a selected target. */
-export const reviewerScopeKey = ({ hubAccount, selectedTarget: target }: HubState): string => {
+/** "" without an account or a test target. */
+export const reviewerScopeKey = ({ hubAccount, testTarget: target }: HubState): string => {
   const account = accountScope(hubAccount)
   return account && target ? JSON.stringify([account, target.simulatorId, target.targetToken]) : ''
 }
@@ -23,7 +23,7 @@ export const candidateStateOf = (state: HubState, candidate: HubReviewCandidate)
   return privateCatalogState(candidate, {
     result: state.testResults.get(candidate.candidateId) ?? state.resumedTests.get(candidate.candidateId),
     operations: state.operations.filter(({ accountScopeKey }) => accountScopeKey === scope),
-    target: state.selectedTarget,
+    target: state.testTarget,
     installations: state.installedRegistry.values(),
   })
 }

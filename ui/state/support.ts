@@ -2,7 +2,7 @@
 import { runtimeCapabilities } from '../bridge/runtime'
 import { translate } from '../i18n/translate'
 import { hasPairingFailed } from '../rules/account/pairing'
-import { installationsForTarget, isPrivateCandidateRecord } from '../rules/install/installations'
+import { isPrivateCandidateRecord } from '../rules/install/installations'
 import { buildSupportReport } from '../rules/support/support-report'
 import type { HubState } from './hub-state'
 
@@ -23,9 +23,9 @@ export const lastError = ({ notice, pairing, catalogStatus, operations }: HubSta
 }
 
 /** The add-on selected in the catalogue, unless an unpublished version of it is installed. */
-const supportAddon = ({ catalogItems, selectedAddonId, installedRegistry, selectedTarget }: HubState) => {
-  const entry = installationsForTarget(installedRegistry, selectedTarget?.targetToken).get(selectedAddonId)
-  return entry && isPrivateCandidateRecord(entry) ? undefined : catalogItems.find(({ id }) => id === selectedAddonId)
+const supportAddon = ({ catalogItems, selectedAddonId, installedRegistry }: HubState) => {
+  const entries = [...installedRegistry.values()].filter(({ addonId }) => addonId === selectedAddonId)
+  return entries.some(isPrivateCandidateRecord) ? undefined : catalogItems.find(({ id }) => id === selectedAddonId)
 }
 
 export const supportReport = (state: HubState): string =>
@@ -34,14 +34,15 @@ export const supportReport = (state: HubState): string =>
     catalogVersion: state.catalogStatus.catalogVersion,
     catalogStatus: state.catalogStatus.status,
     account: state.hubAccount,
-    target: state.selectedTarget,
+    target: state.selectedTargets?.[0],
     lastError: lastError(state),
     addon: supportAddon(state),
   })
 
 /** The sections of the debug mode: title, then label and value. Titles and labels are translated when shown. */
 export const debugFacts = (state: HubState): Record<string, Record<string, unknown>> => {
-  const { hubAccount, catalogStatus, hubRelease, selectedTarget, downloadCache, installerCache, lastLink } = state
+  const { hubAccount, catalogStatus, hubRelease, downloadCache, installerCache, lastLink } = state
+  const chosen = state.selectedTargets?.[0]
   const { platform, installerCheck, integrityCheck } = hubRelease
   return {
     'Application et connexion': {
@@ -83,10 +84,10 @@ export const debugFacts = (state: HubState): Record<string, Record<string, unkno
       'Installeur enregistré': integrityCheck?.cachePath,
     },
     'Dossiers et stockage': {
-      Simulateur: selectedTarget?.simulatorId,
-      Destination: selectedTarget?.logicalTarget,
-      'Dossier sélectionné': selectedTarget?.name,
-      'Accès au dossier': selectedTarget?.mode,
+      Simulateur: chosen?.simulatorId,
+      Destination: chosen?.logicalTarget,
+      'Dossier sélectionné': chosen?.name,
+      'Accès au dossier': chosen?.mode,
       'Dossier des téléchargements': downloadCache.path,
       'Archives enregistrées': downloadCache.packageCount,
       'Espace des archives (octets)': downloadCache.totalBytes,

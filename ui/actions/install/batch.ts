@@ -27,7 +27,7 @@ import { addOperation, startOperation } from './operations'
 import { reloadRegistry } from './registry'
 import { duringRun, isRunStopped, runContext } from './run'
 import { chooseTargets } from './target-choice'
-import { selectTarget } from './targets'
+import { keepFirstTargets } from './targets'
 
 type Batch = {
   addons: readonly CatalogAddon[]
@@ -203,8 +203,8 @@ export const runBatchInstall = async (batch: Batch): Promise<void> => {
   await duringRun(async () => {
     try {
       const roots = await findRoots(batch)
-      if (!roots[0] || isRunStopped()) return
-      selectTarget(roots[0].target)
+      if (roots.length === 0 || isRunStopped()) return
+      keepFirstTargets(roots.map(({ target }) => target))
       navigateTo('downloads')
       await runRoots(batch, roots)
     } catch (failure) {

@@ -29,7 +29,7 @@ import { isRunStopped } from './run'
 type Install = {
   addon: CatalogAddon
   action: InstallAction
-  target: SelectedTarget | null
+  target: SelectedTarget | undefined
   /** Add-ons that are planned for the same target, which count as installed dependencies. */
   plannedIds?: readonly string[]
   catalog?: readonly CatalogAddon[]
@@ -49,7 +49,7 @@ type InstallResult = { ok: boolean; cancelled?: boolean; failure?: unknown }
 type Checked = Install & { target: SelectedTarget }
 
 /** A stored token is never trusted: the disk may be gone, or the simulator moved. */
-const detectAgain = async (wanted: SelectedTarget | null) => {
+const detectAgain = async (wanted: SelectedTarget | undefined) => {
   const detected = await detectCommunityTargets()
   const found = wanted && detected.find((folder) => matchesTarget(folder, wanted))
   const target = found && targetOfFolder(found)
@@ -191,8 +191,7 @@ export const maintainInstallation = (
   addon: CatalogAddon,
   installation: NativeRegistryEntry,
   action: 'update' | 'repair',
-): Promise<InstallResult> =>
-  runInstallAction({ addon, action, target: targetOfInstallation(installation) ?? hub.getState().selectedTarget })
+): Promise<InstallResult> => runInstallAction({ addon, action, target: targetOfInstallation(installation) })
 
 /** An install of the present run, which may overlap with its others. */
 export const runPlannedInstall = async (install: Install): Promise<InstallResult> =>

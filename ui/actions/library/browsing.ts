@@ -2,12 +2,10 @@
 
 import type { NativeRegistryEntry } from '../../bridge/records'
 import { isPrivateCandidateRecord } from '../../rules/install/installations'
-import { targetOfInstallation } from '../../rules/install/targets'
 import { type LibraryFilters, noLibraryFilters } from '../../rules/library/listing'
 import { hub } from '../../state/hub-state'
 import { navigateTo } from '../../state/navigation'
 import { revealAddon } from '../catalog/selection'
-import { selectTarget } from '../install/targets'
 import { managePrivateInstallation } from '../review/private-installation'
 
 export const changeLibraryFilters = (changes: Partial<LibraryFilters>): void =>
@@ -23,13 +21,12 @@ export const openCatalog = (addonId?: string): void => {
   navigateTo('catalog')
 }
 
-/** Of several installations, the sheet shows the selected folder's first, so this one's folder becomes the selected one. */
+/** The add-on's sheet, or the private channel for a version under test. */
 export const openDetails = (addonId: string, installation?: NativeRegistryEntry): void => {
   if (installation && isPrivateCandidateRecord(installation)) {
     managePrivateInstallation(installation)
     return
   }
-  const target = installation && targetOfInstallation(installation)
-  if (target) selectTarget(target)
+  hub.setState({ openedFolder: installation?.targetToken ?? '' })
   openCatalog(addonId)
 }

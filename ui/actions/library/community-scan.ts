@@ -13,10 +13,10 @@ import { errorText } from '../../lib/text-rules'
 import { friendlyOperationError } from '../../rules/install/friendly-errors'
 import { installRefusal } from '../../rules/install/install-plan'
 import { isPrivateCandidateRecord } from '../../rules/install/installations'
-import { type ScanRow, scannedTargets } from '../../rules/library/scan-report'
+import { otherFolders, type ScanRow } from '../../rules/library/scan-report'
 import { during, mayStart } from '../../state/busy'
 import { type CommunityScan, hub } from '../../state/hub-state'
-import { shownScan } from '../../state/library'
+import { folderToScan } from '../../state/library'
 import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
 import { askUser } from '../../state/question'
 import { syncInstallations } from '../account/account-state'
@@ -26,21 +26,14 @@ import { addInstallations, reloadRegistry } from '../install/registry'
 import { managePrivateInstallation } from '../review/private-installation'
 import { openDetails } from './browsing'
 
-const currentScan = (): CommunityScan | null => {
-  const state = hub.getState()
-  return shownScan(state) ? state.communityScan : null
-}
-
 /** The record says how many add-ons have been read, and can cancel the scan. */
 const scanFolder = (target: SelectedTarget, operation: StartedOperation) => {
   operation.update({ canCancel: true })
   return scanCommunityFolder(target, hub.getState().catalogItems, operation.id)
 }
 
-/** By default it scans the folder of the last scan again, else the selected one. */
-export const scanCommunity = async (target = currentScan()?.target ?? hub.getState().selectedTarget): Promise<void> => {
-  const owner = hub.getState().selectedTarget
-  if (!target || !owner) {
+export const scanCommunity = async (target = folderToScan(hub.getState())): Promise<void> => {
+  if (!target) {
     return showNotice(translate('Détectez d’abord le dossier MSFS dans l’application Talvena Hub pour Windows.'))
   }
   if (!mayStart('folderChange')) return
@@ -57,9 +50,7 @@ export const scanCommunity = async (target = currentScan()?.target ?? hub.getSta
     try {
       const result = await scanFolder(target, operation)
       const detected = await detectCommunityTargets().catch(() => [])
-      hub.setState({
-        communityScan: { result, ownerTargetToken: owner.targetToken, ...scannedTargets(target, detected) },
-      })
+      hub.setState({ communityScan: { result, target, otherTargets: otherFolders(target, detected) } })
       if (result.canScan) {
         await reloadRegistry()
         syncInstallations('scan')
@@ -100,12 +91,12 @@ const installationOf = ({ folderName }: ScanRow, { target }: CommunityScan) =>
   )
 
 export const openRowDetails = (row: ScanRow): void => {
-  const scan = currentScan()
+  const scan = hub.getState().communityScan
   if (scan && row.addonId) openDetails(row.addonId, installationOf(row, scan))
 }
 
 export const openCommunityFolder = async ({ folderName }: ScanRow): Promise<void> => {
-  const scan = currentScan()
+  const scan = hub.getState().communityScan
   if (!scan) return
   await revealCommunityFolder(scan.target, folderName).catch(() =>
     showNotice(translate("L'ouverture du dossier est disponible dans l'application desktop.")),
@@ -114,7 +105,7 @@ export const openCommunityFolder = async ({ folderName }: ScanRow): Promise<void
 
 /** Makes a catalogue add-on that was installed by hand one of the Hub's installations. */
 export const adoptExistingFolder = async ({ addonId, folderName, version }: ScanRow): Promise<void> => {
-  const scan = currentScan()
+  const scan = hub.getState().communityScan
   if (!scan) {
     return showNotice(
       translate(
@@ -200,7 +191,7 @@ const quarantine = async (row: ScanRow, scan: CommunityScan): Promise<void> => {
 /** Moves a conflicting folder out of Community, once the user agrees. Nothing is deleted. */
 export const setAsideConflict = async (row: ScanRow): Promise<void> => {
   if (!mayStart('folderChange')) return
-  const scan = currentScan()
+  const scan = hub.getState().communityScan
   if (!scan) {
     return showNotice(
       translate('Le déplacement d’un dossier nécessite le Hub pour Windows et une destination MSFS détectée.'),

@@ -1,6 +1,6 @@
 /** Keeps the private channel, and the state of each candidate's test, in step with the account and the target. */
 import { getReviewerCandidates, getReviewerResumeState } from '../../bridge/commands'
-import type { ReviewerCandidatesResult } from '../../bridge/records'
+import type { ReviewerCandidatesResult, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { Generation } from '../../lib/generation'
 import { watch } from '../../lib/store'
@@ -8,6 +8,7 @@ import { errorText } from '../../lib/text-rules'
 import { endAll } from '../../lib/ticker'
 import { accountScope } from '../../rules/account/identity'
 import { friendlyOperationError } from '../../rules/install/friendly-errors'
+import { saveTestTarget } from '../../rules/install/stored-targets'
 import { setWork } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
 import { navigateTo, showNotice } from '../../state/navigation'
@@ -37,7 +38,7 @@ export const refreshReviewerChannel = async (): Promise<ReviewerCandidatesResult
 const readResumeStates = async (): Promise<void> => {
   const generation = resumeReads.next()
   const state = hub.getState()
-  const target = state.selectedTarget
+  const target = state.testTarget
   const reads = target
     ? privateCandidates(state).map((candidate) =>
         getReviewerResumeState(candidate, target.simulatorId, target.targetToken),
@@ -55,6 +56,11 @@ const readResumeStates = async (): Promise<void> => {
   if (!failed) return
   const text = translate('L’état local d’une version de test n’a pas pu être relu. Community n’a pas été modifié.')
   showNotice([text, friendlyOperationError(errorText(failed.reason))].filter(Boolean).join(' '))
+}
+
+export const setTestTarget = (testTarget: SelectedTarget): void => {
+  saveTestTarget(testTarget)
+  hub.setState({ testTarget })
 }
 
 export const selectCandidate = (selectedCandidateId: string): void => hub.setState({ selectedCandidateId })

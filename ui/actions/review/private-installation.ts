@@ -6,8 +6,7 @@ import { isInstallationOf } from '../../rules/review/candidates'
 import { hub } from '../../state/hub-state'
 import { clearNotice, navigateTo, openSettings, showNotice } from '../../state/navigation'
 import { canViewPrivateChannel, privateCandidates } from '../../state/review'
-import { selectTarget } from '../install/targets'
-import { openCandidate, refreshReviewerChannel } from './channel'
+import { openCandidate, refreshReviewerChannel, setTestTarget } from './channel'
 import { offerToAbandon } from './test-phases'
 
 /** Abandoning is all that works without the channel, and without it the add-on would stay locked. */
@@ -23,7 +22,7 @@ export const managePrivateInstallation = (entry: NativeRegistryEntry): void => {
   const candidate = privateCandidates(hub.getState()).find((listed) => isInstallationOf(listed, entry))
   const target = targetOfInstallation(entry)
   if (candidate && target) {
-    selectTarget(target)
+    setTestTarget(target)
     clearNotice()
     refreshReviewerChannel()
     openCandidate(candidate.candidateId)

@@ -17,9 +17,8 @@ import { privateCandidates, reviewerScopeKey } from '../../state/review'
 import { startOperation } from '../install/operations'
 import { reloadRegistry } from '../install/registry'
 import { chooseTargets } from '../install/target-choice'
-import { selectTarget } from '../install/targets'
 import { uninstallInstallation } from '../install/uninstall'
-import { refreshReviewerChannel } from './channel'
+import { refreshReviewerChannel, setTestTarget } from './channel'
 
 /** All that an activity record needs to know of a candidate, which the channel may no longer list. */
 type Tested = Pick<HubReviewCandidate, 'candidateId'> & { addon: { id: string; title: string; version: string } }
@@ -45,7 +44,7 @@ const recordHead = ({ candidateId, addon }: Tested, phase: ReviewerPhase) => ({
   channel: 'private' as const,
   candidateId,
   accountScopeKey: reviewerScopeKey(hub.getState()),
-  simulatorLabel: simulatorLabel(hub.getState().selectedTarget?.simulatorId),
+  simulatorLabel: simulatorLabel(hub.getState().testTarget?.simulatorId),
 })
 
 /** A failure may have restored the folder, so without a result the earlier one gives way to the state read back. */
@@ -97,7 +96,7 @@ const isReceiptPending = (failure: unknown): boolean => (failure as HubNativeErr
 
 const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Promise<void> => {
   const account = accountScope(hub.getState().hubAccount)
-  let target = hub.getState().selectedTarget
+  let target = hub.getState().testTarget
   if (phase === 'prepare') {
     const [chosen] = (await chooseTargets({ mode: 'single', allowedTargets: candidate.presentation?.targets })) ?? []
     if (!chosen) return
@@ -112,7 +111,7 @@ const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Pr
   if (!(await confirmPhase(candidate, phase))) return
   if (accountScope(hub.getState().hubAccount) !== account || !isCandidateCurrent(candidate))
     return reportChangedAccess()
-  selectTarget(target)
+  setTestTarget(target)
   clearNotice()
 
   const { running, done } = phases[phase]

@@ -5,12 +5,12 @@ import { mayStart } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
 import { openSetup } from './wizard'
 
-type Known = Pick<HubState, 'hubAccount' | 'selectedTarget' | 'selectedTargets' | 'installedRegistry'>
+type Known = Pick<HubState, 'hubAccount' | 'selectedTargets' | 'installedRegistry'>
 
 /** The wizard opens by itself when it was interrupted, or on a fresh profile. */
 const shouldOpenSetupAtStart = (progress: SetupProgress | undefined, known: Known): boolean => {
   if (progress) return progress.status === 'started'
-  const hasTarget = known.selectedTarget !== null || selectedSimulatorIds(known.selectedTargets).length > 0
+  const hasTarget = selectedSimulatorIds(known.selectedTargets).length > 0
   return known.hubAccount.status !== 'connected' && !hasTarget && known.installedRegistry.size === 0
 }
 

@@ -56,7 +56,7 @@ const judgeAddon = (addon: CatalogAddon, target: SelectedTarget, entries: readon
   if (!isSignedFor(addon, target)) return { reason: translate('Cet add-on ne s’installe pas dans cette destination.') }
   if (entries.length === 0) return { action: 'install', reason: translate('Pas encore installé dans ce simulateur.') }
 
-  const { status, canRepair } = groupIntegrityState(addon, entries, undefined, target)
+  const { status, canRepair } = groupIntegrityState(addon, entries, undefined, target.logicalTarget)
   if (status === 'update')
     return { action: 'update', reason: translate('Une mise à jour est disponible dans ce simulateur.') }
   if (status !== 'repair') return { satisfied: true, reason: translate('Déjà installé dans ce simulateur.') }

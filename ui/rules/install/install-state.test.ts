@@ -21,7 +21,6 @@ import {
   uncataloguedInstallations,
 } from './installations'
 
-const target = { targetToken: 'token', simulatorId: 'msfs-2024', logicalTarget: 'msfs-2024-community' } as const
 const disk = (changes: Partial<DiskCheck>): DiskCheck => ({
   missingFiles: [],
   corruptFiles: [],
@@ -166,13 +165,13 @@ test('a bundle is whole only with every folder that the simulator should have', 
   }
   const [addon] = (await makeAddons(installation)) as [CatalogAddon]
   const [first, other] = [makeEntry(addon), makeEntry(addon, { packageName: 'second' })]
-  expect(groupIntegrityState(addon, [first, other], undefined, target)).toMatchObject({
+  expect(groupIntegrityState(addon, [first, other], undefined, 'msfs-2024-community')).toMatchObject({
     status: 'healthy',
     message: '6 fichier(s) attendu(s) suivis par le registre local.',
   })
   const newer = makeEntry(addon, { version: '1.9', managedFiles: ['pkg/talvena-install.json'] })
-  expect(groupIntegrityState(addon, [newer], undefined, target).status).toBe('healthy')
-  const half = groupIntegrityState(addon, [first], undefined, target)
+  expect(groupIntegrityState(addon, [newer], undefined, 'msfs-2024-community').status).toBe('healthy')
+  const half = groupIntegrityState(addon, [first], undefined, 'msfs-2024-community')
   expect(half).toMatchObject({ status: 'repair', label: 'Réparation' })
   expect(half.missingFiles).toEqual(['second/talvena-install.json', 'second/manifest.json', 'second/layout.json'])
 })
@@ -202,17 +201,17 @@ describe('the catalogue’s marks', () => {
   const other = { installationId: 'other', targetToken: 'other' } // the second Community folder of MSFS 2024
   const both = [msfs2020, msfs2024]
 
-  test.each<[string, Partial<NativeRegistryEntry>[], readonly SelectedTarget[] | null, SelectedTarget | null, string]>([
-    ['one of two simulators', [old], both, msfs2024, 'healthy old, in msfs-2020'],
-    ['both', [old, {}], both, msfs2024, 'healthy token, in msfs-2024 msfs-2020'],
-    ['both, one outdated', [{}, { ...old, version: '0.9' }], both, msfs2024, 'update old, in msfs-2024 msfs-2020'],
-    ['the simulator’s other folder', [other], [msfs2024], msfs2024, 'healthy other, in msfs-2024'],
-    ['a simulator that is not chosen', [old], [msfs2024], msfs2020, 'none'],
-    ['any simulator while none is chosen', [old, {}], null, msfs2024, 'healthy token, in msfs-2024 msfs-2020'],
-  ])('for an add-on in %s', async (_, entries, chosen, selected, expected) => {
+  test.each<[string, Partial<NativeRegistryEntry>[], readonly SelectedTarget[] | null, string, string]>([
+    ['one of two simulators', [old], both, 'token', 'healthy old, in msfs-2020'],
+    ['both', [old, {}], both, 'token', 'healthy token, in msfs-2024 msfs-2020'],
+    ['both, one outdated', [{}, { ...old, version: '0.9' }], both, 'token', 'update old, in msfs-2024 msfs-2020'],
+    ['the simulator’s other folder', [other], [msfs2024], 'token', 'healthy other, in msfs-2024'],
+    ['a simulator that is not chosen', [old], [msfs2024], 'old', 'none'],
+    ['any simulator while none is chosen', [old, {}], null, 'token', 'healthy token, in msfs-2024 msfs-2020'],
+  ])('for an add-on in %s', async (_, entries, chosen, openedFolder, expected) => {
     const [addon] = (await makeAddons({})) as [CatalogAddon]
     const registry = indexRegistryEntries(entries.map((changes) => makeEntry(addon, changes)))
-    const found = installedInSimulators([addon], registry, chosen, selected).get(addon.id)
+    const found = installedInSimulators([addon], registry, chosen, null, openedFolder).get(addon.id)
     const shown = found && `${found.integrity.status} ${found.entry.targetToken}, in ${found.simulatorIds.join(' ')}`
     expect(shown ?? 'none').toBe(expected)
   })

@@ -1,10 +1,18 @@
 // The condition of an installation: what the catalogue expects, beside what the registry and the last scan found.
-import type { CommunityScanEntry, CommunityScanReport, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
+import type {
+  CommunityScanEntry,
+  CommunityScanReport,
+  CommunityTarget,
+  LogicalTarget,
+  NativeRegistryEntry,
+  SelectedTarget,
+} from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { groupBy } from '../../lib/group-by'
 import { compareVersions } from '../../lib/versions'
 import { type CatalogAddon, isUnhydratedCard } from '../catalog/addon'
 import { hasCatalogueUpdate, type InstalledRegistry, rootFolderOf } from './installations'
+import { logicalTargetOf } from './targets'
 
 /** What a Community scan found of one add-on; paths are relative to the Community folder. */
 export type DiskCheck = { missingFiles: string[]; corruptFiles: string[] }
@@ -209,29 +217,21 @@ export const neededAction = ({ status, canRepair }: IntegrityState): 'update' | 
 
 // ---- several packages of one add-on ----------------------------------------------------------------------------------------------
 
-type Target = Pick<SelectedTarget, 'targetToken' | 'simulatorId' | 'logicalTarget'>
-
 /** Folders of a bundle that the target should hold and no installation has. */
-const missingPackages = (addon: CatalogAddon, entries: readonly NativeRegistryEntry[], target?: Target): string[] => {
-  const isSameTarget =
-    entries.length > 0 &&
-    target?.targetToken &&
-    target.simulatorId &&
-    target.logicalTarget?.startsWith(`${target.simulatorId}-`) &&
-    entries.every((entry) => entry.targetToken === target.targetToken && entry.simulatorId === target.simulatorId)
-  if (!isSameTarget) return []
-  const signed = addon.package.packageMappings?.filter((mapping) => mapping.target === target.logicalTarget) ?? []
+const missingPackages = (addon: CatalogAddon, entries: readonly NativeRegistryEntry[], target?: LogicalTarget) => {
+  const signed = addon.package.packageMappings?.filter((mapping) => mapping.target === target) ?? []
   return without(
     union(signed.map(({ destination }) => destination)),
     entries.map(({ packageName }) => packageName),
   )
 }
 
+/** The entries are those of one folder. Without its kind, a bundle's missing folders go unnoticed. */
 export const groupIntegrityState = (
   addon: CatalogAddon,
   entries: readonly NativeRegistryEntry[],
   diskCheck?: DiskCheck,
-  target?: Target,
+  target?: LogicalTarget,
 ): IntegrityState => {
   const states = entries.map((entry) => integrityState(addon, entry, diskCheck))
   const base =
@@ -292,13 +292,14 @@ const urgency = ({ integrity: { status } }: Installation): number => ['repair', 
 
 /**
  * By add-on id, in all Community folders of the chosen simulators, and everywhere while none was chosen. Of several
- * installations that need the same, the selected folder's comes first.
+ * installations that need the same, the one in `openedFolder` comes first.
  */
 export const installedInSimulators = (
   catalog: readonly CatalogAddon[],
   registry: InstalledRegistry,
   chosen: readonly SelectedTarget[] | null,
-  selected: SelectedTarget | null,
+  detected: readonly CommunityTarget[] | null,
+  openedFolder = '',
   scan?: FolderScan,
 ): ReadonlyMap<string, InstalledAddon> => {
   const installed = new Map<string, InstalledAddon>()
@@ -309,18 +310,17 @@ export const installedInSimulators = (
         ({ targetToken, simulatorId }) => targetToken === entry.targetToken || simulatorId === entry.simulatorId,
       ),
   )
-  const isSelected = ({ targetToken }: NativeRegistryEntry) => targetToken === selected?.targetToken
+  const isOpened = ({ targetToken }: NativeRegistryEntry) => targetToken === openedFolder
   const byAddon = groupBy(
-    nearby.sort((a, b) => Number(isSelected(b)) - Number(isSelected(a))),
+    nearby.sort((a, b) => Number(isOpened(b)) - Number(isOpened(a))),
     ({ addonId }) => addonId,
   )
   for (const addon of catalog) {
     const entries = byAddon.get(addon.id)
     if (!entries) continue
     const installations = [...groupBy(entries, ({ targetToken }) => targetToken)].map(([token, records]) => {
-      const isHere = ({ targetToken }: SelectedTarget) => targetToken === token
-      const diskCheck = scan && isHere(scan.target) ? scan.diskChecks.get(addon.id) : undefined
-      const target = chosen?.find(isHere) ?? (selected && isHere(selected) ? selected : undefined)
+      const diskCheck = scan && scan.target.targetToken === token ? scan.diskChecks.get(addon.id) : undefined
+      const target = logicalTargetOf(records[0], detected)
       return { entry: records[0], integrity: groupIntegrityState(addon, records, diskCheck, target) }
     })
     const first = installations.reduce((best, other) => (urgency(other) > urgency(best) ? other : best))

@@ -1,4 +1,4 @@
-// The selected target and the simulator selection in local storage. Tokens read here are detected again before use.
+// The simulator selection and the reviewer's test target in local storage. Tokens read here are detected again before use.
 import * as v from 'valibot'
 import type { SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
@@ -23,6 +23,7 @@ const storedTarget = v.pipe(
   }),
   v.check(({ logicalTarget, simulatorId }) => !logicalTarget || belongsTo(logicalTarget, simulatorId)),
 )
+const testMark = v.object({ isForTests: v.literal(true) })
 const storedTargets = v.pipe(v.array(storedTarget), v.maxLength(64))
 const storedSelection = v.object({ version: v.literal(1), targets: storedTargets })
 
@@ -35,21 +36,21 @@ const distinct = (targets: readonly SelectedTarget[]): SelectedTarget[] => {
 
 const selectionText = (targets: readonly SelectedTarget[]) => JSON.stringify({ version: 1, targets })
 
-export const readSelectedTarget = (): SelectedTarget | null => {
+export const readTestTarget = (): SelectedTarget | null => {
   const parsed = v.safeParse(storedTarget, readStoredJson(targetKey))
   return parsed.success ? parsed.output : null
 }
 
-export const saveSelectedTarget = (target: SelectedTarget): void => {
+export const saveTestTarget = (target: SelectedTarget): void => {
   if (!v.is(storedTarget, target)) throw new Error(translate('Sélectionnez un dossier MSFS détecté par le Hub.'))
-  writeStored(targetKey, JSON.stringify(target))
+  writeStored(targetKey, JSON.stringify({ ...target, isForTests: true }))
   writeStored(targetNameKey, target.name)
 }
 
-/** Before there was a selection, only the selected target was stored. */
+/** In earlier versions, the test target's key held the folder of the last install. */
 const migrateSelectedTarget = (): SelectedTarget[] | null => {
-  if (readStored(targetKey) === null) return null
-  const target = readSelectedTarget()
+  if (readStored(targetKey) === null || v.is(testMark, readStoredJson(targetKey))) return null
+  const target = readTestTarget()
   if (target) writeStored(selectionKey, selectionText([target]))
   return target ? [target] : []
 }

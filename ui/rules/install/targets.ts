@@ -1,6 +1,12 @@
 // Community folders as the page names them: by the token that detection handed out, never by a path.
 
-import type { CommunityTarget, NativeRegistryEntry, SelectedTarget, SimulatorId } from '../../bridge/records'
+import type {
+  CommunityTarget,
+  LogicalTarget,
+  NativeRegistryEntry,
+  SelectedTarget,
+  SimulatorId,
+} from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { isNative, nativeModeMarker } from '../../lib/settings'
 import { logicalTargets, simulatorIds } from '../catalog/simulators'
@@ -23,6 +29,13 @@ export const targetOfInstallation = (entry: NativeRegistryEntry): SelectedTarget
   if (!isNative(entry) || !targetToken || !isSimulatorId(simulatorId)) return undefined
   return { name: targetName, mode, targetToken, simulatorId }
 }
+
+/** Which kind of folder holds an installation. Unknown while the folder is not detected. */
+export const logicalTargetOf = (
+  { targetToken }: NativeRegistryEntry,
+  detected: readonly CommunityTarget[] | null,
+): LogicalTarget | undefined =>
+  detected?.find((folder) => folder.exists && folder.targetToken === targetToken)?.logicalTarget
 
 /** The logical target is compared only when the wanted one has it. */
 export const matchesTarget = (found: SelectedTarget | CommunityTarget, wanted: SelectedTarget): boolean =>

@@ -19,7 +19,7 @@ import {
   needsRepair,
 } from '../install/install-state'
 import { isPrivateCandidateRecord } from '../install/installations'
-import { matchesTarget, targetOfFolder } from '../install/targets'
+import { targetOfFolder } from '../install/targets'
 
 export type ScanRow = {
   folderName: string
@@ -145,16 +145,9 @@ export const conflictFoldersByAddon = ({ rows }: CommunityScanView): Map<string,
   return new Map([...conflicts].map(([addonId, found]) => [addonId, found.map(({ folderName }) => folderName)]))
 }
 
-/**
- * The scanned folder as detection knows it (one chosen through an installation lacks its logical target), and the other
- * Community folders, one of each kind.
- */
-export const scannedTargets = (
-  target: SelectedTarget,
-  detected: readonly CommunityTarget[],
-): { target: SelectedTarget; otherTargets: SelectedTarget[] } => {
+/** The Community folders beside the scanned one, one of each kind. */
+export const otherFolders = (scanned: SelectedTarget, detected: readonly CommunityTarget[]): SelectedTarget[] => {
   const folders = detected.flatMap((folder) => targetOfFolder(folder) ?? [])
-  const scanned = folders.find((folder) => matchesTarget(folder, target)) ?? target
   const others = folders.filter(({ logicalTarget }) => logicalTarget !== scanned.logicalTarget)
-  return { target: scanned, otherTargets: uniqueBy(others, ({ logicalTarget }) => logicalTarget) }
+  return uniqueBy(others, ({ logicalTarget }) => logicalTarget)
 }

@@ -1,10 +1,12 @@
 /** What a link leads to, decided from the link and the catalogue that was loaded for it. */
-import type { NativeRegistryEntry } from '../../bridge/records'
+import type { CommunityTarget, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../catalog/addon'
 import { type CatalogStatus, isVerified, normalizeCatalogIndexUrl } from '../catalog/load-catalog'
+import { prerequisiteTargetsFor } from '../install/destinations'
 import type { InstalledRegistry } from '../install/installations'
 import type { NewOperation } from '../install/operation-record'
+import { targetOfFolder } from '../install/targets'
 import { type DeepLinkRequest, isDirectInstallLink, maskAcknowledgementUrl, namesAddon } from './parse-link'
 
 /** Whether the link names another catalogue than the one that is shown. */
@@ -77,6 +79,17 @@ export const designatedInstallation = (
   if (installationId) return entries.find((entry) => entry.installationId === installationId)
   if (targetToken) return entries.find((entry) => entry.targetToken === targetToken)
   return new Set(entries.map((entry) => entry.targetToken)).size === 1 ? entries[0] : undefined
+}
+
+/** Where an install that a link asks for would go: into the folder that it names, else into the chosen simulators. */
+export const linkDestinations = (
+  addon: CatalogAddon,
+  { targetToken }: DeepLinkRequest,
+  detected: readonly CommunityTarget[],
+  selection: readonly SelectedTarget[] | null,
+): SelectedTarget[] => {
+  const named = detected.flatMap((folder) => (folder.targetToken === targetToken && targetOfFolder(folder)) || [])
+  return prerequisiteTargetsFor(addon, detected, targetToken ? named : (selection ?? []))
 }
 
 // ---- the outcome ---------------------------------------------------------------------------------------------------

@@ -16,7 +16,6 @@ test('the report says what helps, and nothing personal', () => {
         message: 'Read by a@b.example.',
         user: { id: 1, username: 'u', name: 'n', email: 'a@b.example' },
       },
-      target: null,
       lastError: 'PUT https://me:pw@h.example/x?token=abc; failed in /home/me/x for a@b.example',
       addon: { id: 'i', name: 'n'.repeat(300), version: '2' },
     },

@@ -8,7 +8,7 @@ type ReportInputs = {
   catalogVersion: string
   catalogStatus: string
   account: HubAccountStatus
-  target: SelectedTarget | null
+  target?: SelectedTarget
   lastError: string
   addon?: { id: string; name: string; version: string }
 }

@@ -59,10 +59,10 @@ test('the list follows each key, and the sheet once typing pauses', async () => 
   expect(search).toHaveProperty('value', '')
 })
 
-test('the sheet offers what the installation in the selected folder needs', async () => {
+test('the sheet offers what the installation needs', async () => {
   const [addon] = (await makeAddons({})) as [CatalogAddon]
   const registry = (changes: object) => ({ installedRegistry: indexRegistryEntries([makeEntry(addon, changes)]) })
-  show([{ ...addon, compatibility: simulatorIds }], { selectedTarget: target, ...registry({}) })
+  show([{ ...addon, compatibility: simulatorIds }], registry({}))
   const actions = () =>
     sheet()
       .getAllByRole('button')
@@ -81,7 +81,7 @@ test('the sheet offers what the installation in the selected folder needs', asyn
 test('the sheet explains the state of an installation in the other folder of MSFS 2024', async () => {
   const [addon] = (await makeAddons({})) as [CatalogAddon]
   show([addon], {
-    selectedTarget: { ...target, targetToken: 'other', logicalTarget: 'msfs-2024-community2024' },
+    selectedTargets: [{ ...target, targetToken: 'other', logicalTarget: 'msfs-2024-community2024' }],
     installedRegistry: indexRegistryEntries([makeEntry(addon, { managedFiles: [] })]),
   })
   expect(sheet().getByRole('button', { name: 'Réparer' })).toBeTruthy()

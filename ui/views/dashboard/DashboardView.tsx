@@ -75,8 +75,7 @@ const destinationNote = (hasTarget: boolean): string => {
 
 const Hero = () => {
   const updates = useHub(updateCount)
-  const folder = useHub((state) => state.selectedTarget)
-  const simulators = selectedSimulatorIds(useHub((state) => state.selectedTargets) ?? (folder && [folder]))
+  const simulators = selectedSimulatorIds(useHub((state) => state.selectedTargets))
   const canChoose = useMayStart('chooseSimulators') && isNativeRuntime()
   const hasTarget = simulators.length > 0
   const { title, text } = heroTexts(updates, hasTarget)

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 // The install actions with their dialogs, over a native side whose installs end when the test says so.
-import { cleanup, render, screen, waitFor, within } from '@testing-library/react'
+import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { catalogGeneration } from '../../actions/catalog/catalog-loading'
@@ -31,6 +31,7 @@ import { maintenanceRefusal } from '../../state/install-plan'
 import { isDiskMissing } from '../../state/library'
 import { navigateTo } from '../../state/navigation'
 import { AddonActions } from '../catalog/AddonActions'
+import { PendingInstallPanel } from '../links/PendingInstallPanel'
 import { QuestionDialog } from '../question/QuestionDialog'
 import { DownloadPlanPanel } from './DownloadPlanPanel'
 import { PendingTransfersPanel } from './PendingTransfersPanel'
@@ -96,7 +97,7 @@ describe('choosing simulators', () => {
     await press(/Dossier du simulateur : \/sim\/2024/, 'checkbox')
     await press('Enregistrer')
     expect(await chosen).toEqual(targetOf(msfs2020))
-    expect(initialState()).toMatchObject({ selectedTarget: targetOf(msfs2020), selectedTargets: [targetOf(msfs2020)] })
+    expect(initialState()).toMatchObject({ selectedTargets: [targetOf(msfs2020)] })
 
     chooseSimulators()
     await screen.findByRole('checkbox', { name: /2020/, checked: true })
@@ -144,9 +145,20 @@ describe('a batch', () => {
     expect(state()).toMatchObject({
       view: 'downloads',
       installSelection: ['another'],
-      selectedTarget: targetOf(msfs2024),
     })
     expect([state().installedRegistry.size, refuseHubFileChange()]).toEqual([1, false])
+  })
+
+  test('makes its simulators the choice of a user who has never chosen any', async () => {
+    const { addon, nextInstall } = setUp(await makeCards(signedFor(msfs2020, msfs2024)))
+    const batch = runBatchInstall({ addons: [addon], label: '' })
+    await press(/Simulator 2020/, 'checkbox')
+    await press(/^Installer dans 2 simulateurs/)
+    ;(await nextInstall()).succeed()
+    ;(await nextInstall()).succeed()
+    await batch
+    const selectedTargets = [msfs2020, msfs2024].map(targetOf)
+    expect([state(), initialState()]).toMatchObject([{ selectedTargets }, { selectedTargets }])
   })
 
   test('asks before it puts one add-on into two simulators', async () => {
@@ -365,6 +377,24 @@ test.each([
     expect(native.requests('install_addon_package')).toHaveLength(installs)
   },
 )
+
+test('a link’s question names the simulator that the add-on goes into', async () => {
+  const { addon, nextInstall } = setUp(await makeCards(signedFor(msfs2020, msfs2024)))
+  await reloadRegistry()
+  saveTargetChoice([targetOf(msfs2020)])
+  const ask = (targetToken?: string) =>
+    hub.setState({ pendingRequest: { action: 'install', addonId: addon.id, rawUrl: '', targetToken } })
+  ask()
+  render(<PendingInstallPanel addon={addon} />)
+  screen.getByText('MSFS 2020')
+  act(() => ask('token'))
+  screen.getByText('MSFS 2024')
+  await press('Confirmer l’installation')
+  const install = await nextInstall()
+  expect(install.targetSimulatorId).toBe('msfs-2024')
+  install.succeed()
+  await waitFor(() => expect(state().work.size).toBe(0))
+})
 
 describe('a bundle', () => {
   const installed = async (version: string) => {

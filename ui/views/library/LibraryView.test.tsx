@@ -2,14 +2,14 @@
 import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { loadRegistryAtStart } from '../../actions/install/registry'
+import { loadRegistryAtStart, recordInstall } from '../../actions/install/registry'
 import { type FakeNative, fakeNative } from '../../bridge/testing/native'
 import { setLanguagePreference } from '../../i18n/language'
 import { nativeModeMarker } from '../../lib/settings'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { makeAddons, makeEntry, makeFolder, makeScan } from '../../rules/catalog/testing/addons'
 import { indexRegistryEntries } from '../../rules/install/installations'
-import { msfs2020, msfs2024 } from '../../rules/install/testing/folders'
+import { msfs2020, msfs2024, targetOf } from '../../rules/install/testing/folders'
 import { type HubState, hub, initialState } from '../../state/hub-state'
 import { QuestionDialog } from '../question/QuestionDialog'
 import { LibraryView } from './LibraryView'
@@ -26,7 +26,7 @@ const show = (changes: Partial<HubState> = {}) => {
     {
       ...initialState(),
       catalogItems: [addon],
-      selectedTarget: target,
+      detectedFolders: [msfs2024],
       selectedTargets: [target],
       registryKnown: true,
       ...changes,
@@ -50,6 +50,7 @@ const scan = async (...folders: Parameters<typeof makeFolder>[0][]) => {
 }
 
 beforeEach(async () => {
+  localStorage.clear()
   setLanguagePreference('fr')
   ;[addon] = (await makeAddons({ conflicts: [conflict] })) as [CatalogAddon]
   native = fakeNative({ get_installed_addons: [], detect_msfs_community_folders: [msfs2024] })
@@ -66,7 +67,7 @@ test('one add-on in two simulators has two independent rows; the sheet opens on 
   await press('Mises à jour · 1')
   await screen.findByText('1 installation sur 2')
   await press('Voir la fiche')
-  expect(hub.getState()).toMatchObject({ view: 'catalog', selectedTarget: { targetToken: 'other' } })
+  expect(hub.getState()).toMatchObject({ view: 'catalog', openedFolder: 'other' })
 })
 
 test('an installation that the catalogue does not list can be uninstalled', async () => {
@@ -130,15 +131,26 @@ test('a simulator whose packages have moved has no missing disk', async () => {
   screen.getByText(/pas encore installé/)
 })
 
-test('a file missing on disk makes the installation one to repair, only while its scan is shown', async () => {
+test('a simulator that was removed is not missed when only another one is chosen', async () => {
+  const [removed, chosen] = [msfs2020, msfs2024].map(targetOf)
+  localStorage.setItem('talvena-hub-community-target', JSON.stringify(removed)) // the last install went there
+  localStorage.setItem('talvena-hub-simulator-targets', JSON.stringify({ version: 1, targets: [chosen] }))
+  hub.setState({ ...initialState(), catalogItems: [addon] }, true)
+  render(<LibraryView />)
+  await act(loadRegistryAtStart)
+  screen.getByText(/pas encore installé/)
+  await scan({ name: 'pkg' })
+  expect(native.requests('scan_community_folder')).toMatchObject([{ targetToken: chosen?.targetToken }])
+})
+
+test('a file missing on disk makes the installation one to repair, until the folder changes', async () => {
   native.answers.get_installed_addons = [makeEntry(addon)]
   show()
   await scan({ name: 'pkg', requiredFiles: ['pkg/layout.json'], missingRequiredFiles: ['pkg/layout.json'] })
   screen.getByRole('button', { name: 'À réparer · 1' })
-  act(() => hub.setState({ selectedTarget: { ...target, targetToken: 'other' } }))
-  screen.getByRole('button', { name: 'À réparer · 0' })
-  act(() => hub.setState({ selectedTarget: target }))
   screen.getByText(/Certains fichiers nécessitent une vérification/)
+  act(() => recordInstall([makeEntry(addon)]))
+  screen.getByRole('button', { name: 'À réparer · 0' })
 })
 
 test.each([

@@ -22,7 +22,14 @@ import {
 } from '../../rules/library/listing'
 import { useMayStart } from '../../state/busy'
 import { type HubState, useHub } from '../../state/hub-state'
-import { installations, installedCount, isDiskMissing, isLibraryKnown, libraryGroups } from '../../state/library'
+import {
+  folderToScan,
+  installations,
+  installedCount,
+  isDiskMissing,
+  isLibraryKnown,
+  libraryGroups,
+} from '../../state/library'
 import { Button } from '../../widgets/Button'
 import { EmptyState } from '../../widgets/EmptyState'
 import { Icon } from '../../widgets/Icon'
@@ -40,7 +47,7 @@ const keyOf = ({ installationId, targetToken }: NativeRegistryEntry) => `${insta
 
 const ScanButton = () => {
   const isScanning = useHub((state) => state.work.has('scan'))
-  const hasFolder = useHub((state) => state.selectedTarget !== null)
+  const hasFolder = useHub((state) => folderToScan(state) !== undefined)
   const isBusy = !useMayStart('maintenance')
   const wait = isBusy && !isScanning ? translate('Disponible à la fin de l’opération en cours.') : undefined
   return (

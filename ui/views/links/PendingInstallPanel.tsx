@@ -4,8 +4,8 @@ import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { installRefusal } from '../../rules/install/install-plan'
 import { simulatorMismatch } from '../../rules/install/resolve-destinations'
-import { displayTargetName, simulatorLabel } from '../../rules/install/targets'
-import { designatedInstallation, requestTitles } from '../../rules/links/link-outcome'
+import { displayTargetName, simulatorListLabel } from '../../rules/install/targets'
+import { designatedInstallation, linkDestinations, requestTitles } from '../../rules/links/link-outcome'
 import { blockedNotice, isAddonBusy, useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
@@ -23,8 +23,8 @@ const looks = {
 export const PendingInstallPanel = ({ addon }: { addon: CatalogAddon }) => {
   const request = useHub(({ pendingRequest }) => (pendingRequest?.addonId === addon.id ? pendingRequest : null))
   const installation = useHub((state) => request && designatedInstallation(state.installedRegistry, addon.id, request))
-  const lastTarget = useHub((state) => state.selectedTarget)
   const selection = useHub((state) => state.selectedTargets)
+  const detected = useHub((state) => state.detectedFolders) ?? []
   const isBusy = useHub((state) => isAddonBusy(state, addon.id))
   const isFree = useMayStart('maintenance')
   if (!request || request.action === 'open') return null
@@ -32,13 +32,12 @@ export const PendingInstallPanel = ({ addon }: { addon: CatalogAddon }) => {
   const isInstall = request.action === 'install'
   const { label, icon } = looks[request.action]
   const title = translate(requestTitles[request.action])
-  const target = [lastTarget, ...(selection ?? [])].find(
-    (each) => each && addon.compatibility.includes(each.simulatorId),
-  )
+  const installed = installation ? [{ name: installation.targetName, simulatorId: installation.simulatorId ?? '' }] : []
+  const folders = isInstall ? linkDestinations(addon, request, detected, selection) : installed
   const mismatch = request.targetToken ? undefined : simulatorMismatch(addon, selection)
   const ownReason = isInstall ? (installRefusal(addon) ?? mismatch) : undefined
   const reason = isFree ? ownReason : blockedNotice()
-  const idleLabel = isInstall && !target && !mismatch ? 'Configurer le simulateur et installer' : label
+  const idleLabel = isInstall && folders.length === 0 && !mismatch ? 'Configurer le simulateur et installer' : label
   return (
     <section className="dock decision" aria-label={title}>
       <div>
@@ -47,10 +46,10 @@ export const PendingInstallPanel = ({ addon }: { addon: CatalogAddon }) => {
         <p>{reason ?? translate('Confirmez pour continuer sur cet ordinateur.')}</p>
         <dl>
           <Fact label="Dossier">
-            {displayTargetName(installation?.targetName ?? target?.name ?? translate('Aucun dossier configuré'))}
+            {folders.map(({ name }) => displayTargetName(name)).join(', ') || translate('Aucun dossier configuré')}
           </Fact>
           <Fact label="Simulateur">
-            {simulatorLabel(installation?.simulatorId ?? target?.simulatorId) ?? translate('Choix requis')}
+            {simulatorListLabel(folders.map(({ simulatorId }) => simulatorId)) || translate('Choix requis')}
           </Fact>
         </dl>
       </div>

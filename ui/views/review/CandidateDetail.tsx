@@ -176,7 +176,7 @@ const supportText = ({ candidate: { package: archive }, state }: CandidateProps)
 
 export const CandidateDetail = ({ candidate, state }: CandidateProps) => {
   const { candidateId, addon, presentation } = candidate
-  const target = useHub(({ selectedTarget }) => selectedTarget)
+  const target = useHub(({ testTarget }) => testTarget)
   const isReviewing = useHub(({ work }) => work.has('review'))
   const isBlocked = !useMayStart('folderChange') && !isReviewing
   const [screenshotId, setScreenshotId] = useState<string>()

@@ -66,7 +66,7 @@ beforeEach(async () => {
   })
   const hubAccount = { status: 'connected', message: '' } as const
   const installedRegistry = new Map([['installation', entry]])
-  hub.setState({ ...initialState(), hubAccount, installedRegistry, selectedTarget: targetOf(msfs2024) }, true)
+  hub.setState({ ...initialState(), hubAccount, installedRegistry, testTarget: targetOf(msfs2024) }, true)
   stopWatching = watchReviewerChannel()
   await offer(candidate)
   openCandidate(candidateId)
@@ -113,6 +113,12 @@ test.each([
   expect(hub.getState().operations[0]).toMatchObject({ status, message: shown })
 })
 
+test('the folder of a test is no choice of simulators for installs', async () => {
+  await choose('Réparer')
+  await idle()
+  expect(initialState()).toMatchObject({ testTarget: targetOf(msfs2024), selectedTargets: null })
+})
+
 test('a refresh without a network keeps the candidates, and one without the right drops them', async () => {
   const refreshWith = (status: string) => {
     native.answers.get_hub_reviewer_candidates = { status, message: '', candidates: [] }
@@ -136,10 +142,10 @@ test('nothing is sent for a revision that changed while the confirmation was ope
 })
 
 test('a test on the other simulator is managed by selecting its target', async () => {
-  act(() => hub.setState({ selectedTarget: targetOf(msfs2020) }))
+  act(() => hub.setState({ testTarget: targetOf(msfs2020) }))
   await choose('Gérer l’installation')
   await screen.findByRole('button', { name: 'Réparer' })
-  expect(hub.getState().selectedTarget?.targetToken).toBe(entry.targetToken)
+  expect(hub.getState().testTarget?.targetToken).toBe(entry.targetToken)
 })
 
 test('a failed abandon is not offered again as an uninstall', async () => {
