@@ -60,6 +60,17 @@ Step with_user_files(Step step, std::vector<std::string> packages) {
   };
 }
 
+/// Runs the step, then the user edits this file of the Hub's. Neither its size nor its time of modification changes.
+Step with_edit(Step step, const std::string& path) {
+  return [=](const fs::path& community) -> Result<void> {
+    TRY(step(community));
+    const auto modified = fs::last_write_time(community / path);
+    put_file(community / path, "tuned");
+    fs::last_write_time(community / path, modified);
+    return {};
+  };
+}
+
 /// The user copies an add-on in by hand, and adds it to the Hub.
 Step with_adopted_copy(const std::string& name, const std::string& version, const std::string& file) {
   return [=](const fs::path& community) -> Result<void> {
@@ -162,6 +173,30 @@ TEST_F(InterruptedEngine, UpdateUnderAnotherName) {
           41, single_2);
 }
 
+TEST_F(InterruptedEngine, UpdateOfAnEditedPackage) {
+  const auto first = installing(single_package("1.0.0", {{"data/a.txt", "first"}}));
+  survive(
+      with_edit(first, "example-scenery/data/a.txt"), single_2,
+      {"listed example-scenery 2.0.0", "example-scenery/data/a.txt: 2", "example-scenery/manifest.json", "kept tuned"},
+      13);
+}
+
+TEST_F(InterruptedEngine, UninstallOfAnEditedPackage) {
+  const auto first = installing(single_package("1.0.0", {{"data/a.txt", "first"}, {"b.txt", "1"}}));
+  survive(
+      with_edit(first, "example-scenery/data/a.txt"),
+      [](const fs::path& community) { return uninstall_package(community, "example-scenery", {}); }, {"kept tuned"},
+      13);
+}
+
+TEST_F(InterruptedEngine, BundleUpdateThatRetiresAnEditedPackage) {
+  const auto first = installing(bundle_package("1.0.0", {{"A", {{"a.txt", "1"}}}, {"C", {{"c.txt", "first"}}}}));
+  survive(with_edit(first, "C/c.txt"), bundle_2,
+          {"listed A 2.0.0", "listed B 2.0.0", "A/a.txt: 2", "A/manifest.json", "B/b.txt: 2", "B/manifest.json",
+           "kept tuned", "The manual of 2.0.0"},
+          67);
+}
+
 // There is no room for a journal, and no other way to make some.
 TEST_F(InterruptedEngine, BundleUninstallOnAFullDisk) {
   std::optional<SmallDisk> disk;
@@ -178,8 +213,9 @@ TEST_F(InterruptedEngine, BundleUninstallOnAFullDisk) {
       for (const auto* const file : {"a.txt", "data/b.txt", "mine.txt"}) put_file(package / file, "content");
       put_file(package / "talvena-install.json", fmt::format(R"({{"id":"10000000-0000-4000-8000-000000000003",
         "version":"1","packageName":"{0}","bundlePackageNames":["A","B"],
-        "managedFiles":["{0}/talvena-install.json","{0}/a.txt","{0}/data/b.txt"]}})",
-                                                             name));
+        "managedFiles":["{0}/talvena-install.json","{0}/a.txt","{0}/data/b.txt"],"managedFileInventory":[
+        {{"path":"{0}/a.txt","sha256":"{1}","sizeBytes":7}},{{"path":"{0}/data/b.txt","sha256":"{1}","sizeBytes":7}}]}})",
+                                                             name, sha256_lower_hex("content")));
     }
     disk->fill();
   };

@@ -150,7 +150,7 @@ TEST(StartUp, FinishesOrUndoesWhatWasInterrupted) {
          pc.chmod(backup + "/data", 0);
          pc.chmod(backup, 0);
        },
-       version_2},
+       "P/data/b P/notes ../_talvena-quarantine v2"},
       {"an undeletable backup",
        [](Pc& pc) {
          pc.update_after_the_swap();

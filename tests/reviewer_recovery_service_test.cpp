@@ -176,6 +176,15 @@ TEST_F(ReviewUnderWay, OnlyAFolderWithNewFilesOfTheUserGoesToQuarantine) {
   EXPECT_EQ(error_of(review.abandon()), "");
   EXPECT_EQ(review.picture(), before);
   EXPECT_THAT(everything_in(quarantine), testing::Contains(testing::Pair(testing::EndsWith("/livery.dds"), "mine")));
+
+  fs::remove_all(quarantine);
+  prepare(review);
+  put_file(review.community / "example-scenery/manifest.json", "tuned");
+  EXPECT_EQ(error_of(review.abandon()), "");
+  EXPECT_EQ(review.picture(), before);
+  const auto kept = everything_in(quarantine);
+  EXPECT_EQ(kept.size(), 2u) << "the folder and the file";
+  EXPECT_THAT(kept, testing::Contains(testing::Pair(testing::EndsWith("/manifest.json"), "tuned")));
 }
 
 // To save space, for example.

@@ -108,9 +108,10 @@ class ReviewerTest : public testing::Test {
     simulator.write(notes, "rewritten in flight");
     fly();
     change_answers(receipt_path(), fmt::format(R"({},"times":1)", trouble));
-    const auto waiting = result_of(run("finalize"));
+    const auto answer = run("finalize");
+    const auto waiting = result_of(answer);
     ASSERT_EQ(waiting.status, "receipt-pending");
-    expect_files_set_aside(waiting);
+    expect_files_set_aside(answer);
     EXPECT_EQ(picture(), before);
     EXPECT_FALSE(is_present(reviewer_recovery_files_folder(id).value()));
   }
@@ -127,10 +128,12 @@ class ReviewerTest : public testing::Test {
   Files picture() const { return picture_of(simulator.community); }
 
   /// What was written in flight, and where the answer says.
-  void expect_files_set_aside(const ReviewerTestResult& ended) const {
+  static void expect_files_set_aside(const std::string& answer) {
     std::vector<std::string> found;
-    for (const auto& folder : ended.quarantine_paths.value_or(std::vector<std::string>()))
-      found.push_back(read_file(fs::path(folder) / "mine/notes.txt", 99).value_or(""));
+    const auto parsed = parse_json(answer).value();
+    ASSERT_TRUE(parsed.find("quarantinePaths")) << answer;
+    for (const auto& folder : *parsed.find<Json::Array>("quarantinePaths"))
+      found.push_back(read_file(fs::path(*folder.if_text()) / "mine/notes.txt", 99).value_or(""));
     EXPECT_THAT(found, testing::Contains("rewritten in flight"));
   }
 
@@ -197,9 +200,10 @@ TEST_P(ReviewerTestOfEachKind, AbandoningAndFinalizingLeaveCommunityAsBefore) {
     EXPECT_THAT(error_of(install_through(*hub, *published)), HasSubstr(held_by_test));
     EXPECT_THAT(error_of(uninstall_through(*hub, *published)), HasSubstr(held_by_test));
   }
-  const auto abandoned = result_of(abandon());
+  const auto answer = abandon();
+  const auto abandoned = result_of(answer);
   EXPECT_EQ(abandoned.status, "abandoned");
-  expect_files_set_aside(abandoned);
+  expect_files_set_aside(answer);
   EXPECT_EQ(picture(), before);
   expect_test_ended();
 
@@ -208,10 +212,11 @@ TEST_P(ReviewerTestOfEachKind, AbandoningAndFinalizingLeaveCommunityAsBefore) {
   ASSERT_NO_FATAL_FAILURE(fly());
   control("DELETE", "/log");
   hub->events.clear();
-  const auto finalized = result_of(run("finalize"));
+  const auto ended = run("finalize");
+  const auto finalized = result_of(ended);
   ASSERT_EQ(finalized.status, "passed");
   EXPECT_THAT(finalized.lifecycle_checks, SizeIs(is_update ? 4 : 3));
-  expect_files_set_aside(finalized);
+  expect_files_set_aside(ended);
   EXPECT_EQ(picture(), before);
   expect_test_ended();
 

@@ -15,7 +15,7 @@ struct BundleOperationEntry {
   std::optional<std::string> backup_name;  // install: where the previous folder goes, when there is one
   bool deployed = false;                   // unused, but earlier versions refuse a journal without it
   bool retired = false;                    // install: the package is no longer part of the add-on
-  std::optional<bool> keeps_backup = {};   // as in DurableOperationJournal
+  std::optional<bool> keeps_backup = {};   // unused, but earlier versions have written it
 
   static constexpr RecordRules rules{.closed = true, .may_be_missing = {"retired"}, .left_out = {"keeps_backup"}};
 };

@@ -51,9 +51,7 @@ Result<void> BundleOperation::commit(const std::function<Result<void>()>& change
 }
 
 Result<void> BundleOperation::finish() {
-  auto disposed = remove_bundle_leftovers(community, journal, /*is_recovery=*/false);
-  quarantine_paths = std::move(disposed.quarantine_paths);
-  if (disposed.all) return clear_bundle_operation_journal(folder_);
+  if (discard_bundle_backups(community, journal)) return clear_bundle_operation_journal(folder_);
   ignore(set_bundle_journal_aside(folder_, journal), "the next recovery does it");
   return {};
 }

@@ -28,9 +28,8 @@ class BundleOperation {
   Result<void> reach(std::string_view stage);
 
   const fs::path community;
-  std::optional<CommunityHold> hold;          // an install lets go of it during the download
-  BundleOperationJournal journal;             // the caller adds the entries and the baseline before commit()
-  std::vector<std::string> quarantine_paths;  // where commit() has set folders aside
+  std::optional<CommunityHold> hold;  // an install lets go of it during the download
+  BundleOperationJournal journal;     // the caller adds the entries and the baseline before commit()
 
  private:
   BundleOperation(fs::path target, CommunityHold held, fs::path folder, OperationLock lock)

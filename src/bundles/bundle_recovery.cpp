@@ -37,22 +37,6 @@ Result<EntryFolders> folders_of(const fs::path& community, const BundleOperation
   return folders;
 }
 
-/// What has come into the place of a package since the interruption belongs to the user, and goes to quarantine.
-Result<void> clear_place(const fs::path& package, const fs::path& original, std::string_view what) {
-  return (holds_only_own_work(package, {}, original) ? remove_tree(package) : quarantine_if_present(package))
-      .or_say(what);
-}
-
-/// Moved aside first: a half-deleted folder in the package's place could no longer be told from somebody else's.
-Result<void> remove_deployed_package(const fs::path& community, const EntryFolders& folders, const std::string& name) {
-  constexpr std::string_view what = "Unable to remove deployed bundle package: ";
-  const auto managed = read_managed_file_manifest(folders.package, name);
-  if (!managed || !holds_only_own_work(folders.package, *managed, folders.backup))
-    return quarantine_if_present(folders.package).or_say(what);
-  TRY(remove_community_subdirectory(community, folders.staging, what));
-  return move_no_replace(folders.package, folders.staging).or_say(what);  // whose removal follows
-}
-
 /// A manifest that is absent or damaged says no. One that cannot be read says nothing, which is a failure.
 Result<bool> was_deployed_by(std::string_view operation_id, const fs::path& package) {
   constexpr std::string_view what = "Unable to read deployed bundle manifest: ";
@@ -65,22 +49,25 @@ Result<bool> was_deployed_by(std::string_view operation_id, const fs::path& pack
   return manifest && manifest->text("bundleOperationId") == operation_id;
 }
 
-Result<void> roll_back_package(const fs::path& community, const EntryFolders& folders, const std::string& name,
-                               bool is_new, std::string_view operation_id) {
-  // With its backup gone or not yet made, the previous package itself stands here.
-  if (is_new || folders.backup) {
-    TRY(const bool deployed, was_deployed_by(operation_id, folders.package));
-    if (deployed) TRY(remove_deployed_package(community, folders, name));
+/// Whatever has come into the package's place is moved aside first, so that the place is empty only for a moment.
+Result<void> return_package(const fs::path& community, const std::string& name, const fs::path& backup) {
+  const auto package = community / name;
+  TRY(const auto found, inspect_if_present(package).or_say("Unable to clear the place of a bundle package: "));
+  std::optional<fs::path> aside;
+  if (found) {
+    // Under this prefix, recovery would discard it in the same way.
+    TRY(aside, allocate_temporary_operation_folder(community, backup_prefix, name));
+    TRY(move_no_replace(package, *aside).or_say("Unable to clear the place of a bundle package: "));
   }
-  if (!folders.backup) return {};
-  TRY(clear_place(folders.package, *folders.backup, "Unable to clear the place of a bundle package: "));
-  return move_no_replace(*folders.backup, folders.package).or_say("Unable to restore bundle package backup: ");
+  TRY(move_no_replace(backup, package).or_say("Unable to restore bundle package backup: "));
+  if (aside) discard_backups(community, {{*aside, package, /*may_hold_cut_copies=*/true}});  // else the next recovery
+  return {};
 }
 
-Result<void> roll_back_retired_package(const EntryFolders& folders) {
-  if (!folders.backup) return {};
-  TRY(clear_place(folders.package, *folders.backup, "Unable to remove partially retired bundle package: "));
-  return move_no_replace(*folders.backup, folders.package).or_say("Unable to restore retired bundle package backup: ");
+Result<void> remove_new_package(const fs::path& community, const fs::path& package, std::string_view operation_id) {
+  TRY(const bool deployed, was_deployed_by(operation_id, package));
+  return deployed ? discard_leftover(community, {package}).or_say("Unable to remove deployed bundle package: ")
+                  : Result<void>();
 }
 
 /// Whether all packages that belong to the same add-on stand in the folder.
@@ -120,10 +107,10 @@ Result<std::vector<NativeRegistryEntry>> read_recovered_bundle_install_manifests
 Result<void> roll_back_packages(const fs::path& community, const BundleOperationJournal& journal) {
   for (const auto& entry : journal.entries | std::views::reverse) {
     TRY(const auto folders, folders_of(community, entry, installing_prefix));
-    if (entry.retired) TRY(roll_back_retired_package(folders));
-    else
-      TRY(roll_back_package(community, folders, entry.package_name, /*is_new=*/!entry.backup_name,
-                            journal.operation_id));
+    // With its backup gone or not yet made, the previous package itself stands there.
+    if (folders.backup) TRY(return_package(community, entry.package_name, *folders.backup));
+    else if (!entry.backup_name && !entry.retired)
+      TRY(remove_new_package(community, folders.package, journal.operation_id));
     TRY(remove_community_subdirectory(community, folders.staging, "Unable to clear bundle staging: "));
   }
   return {};
@@ -133,9 +120,7 @@ Result<void> restore_uninstalled_packages(const fs::path& community, const Bundl
   for (const auto& entry : journal.entries | std::views::reverse) {
     TRY(const auto folders, folders_of(community, entry, uninstall_prefix));
     TRY(const bool moved, has_community_subdirectory(community, folders.staging));
-    if (!moved) continue;
-    TRY(clear_place(folders.package, folders.staging, "Unable to remove partial bundle uninstall output: "));
-    TRY(move_no_replace(folders.staging, folders.package).or_say("Unable to restore bundle uninstall backup: "));
+    if (moved) TRY(return_package(community, entry.package_name, folders.staging));
   }
   return {};
 }
@@ -175,7 +160,7 @@ Result<void> recover_by_journal(const fs::path& community, const fs::path& file)
   const auto names = package_names(journal->entries);
   bool over = sees_folders;
   if (committed) {
-    over = remove_bundle_leftovers(community, *journal, /*is_recovery=*/true).all;
+    over = discard_bundle_backups(community, *journal);
     if (over && sees_folders)
       ignore(rebuild_registry_records(community, names), "the next listing corrects the registry");
   } else {
@@ -288,16 +273,13 @@ Result<void> recover_bundle_operation(const fs::path& community, const fs::path&
   return recover_by_journal(community, bundle_folder / bundle_journal_name);
 }
 
-DisposedBackups remove_bundle_leftovers(const fs::path& community, const BundleOperationJournal& journal,
-                                        bool is_recovery) {
+bool discard_bundle_backups(const fs::path& community, const BundleOperationJournal& journal) {
   const bool install = journal.operation_kind == journal_kind::install;
-  std::vector<Backup> leftovers;
+  std::vector<Leftover> backups;
   for (const auto& entry : journal.entries)
     if (const auto name = install ? entry.backup_name : entry.staging_name)
-      leftovers.push_back({community / *name, entry.keeps_backup.value_or(false),
-                           is_recovery ? fs::path() : community / entry.package_name});
-  if (leftovers.empty()) return {.all = true};
-  return dispose_of_backups(community, std::move(leftovers));
+      backups.push_back({community / *name, community / entry.package_name});
+  return backups.empty() || discard_backups(community, std::move(backups));
 }
 
 }  // namespace hub

@@ -25,9 +25,7 @@ Result<std::vector<std::string>> packages_in_bundle_journals(const fs::path& bun
 /// Does nothing without a journal. Also undoes an operation whose step failed.
 Result<void> recover_bundle_operation(const fs::path& community, const fs::path& bundle_folder);
 
-/// Gets rid of what a committed operation moved aside. Not during a recovery, a copy that the user keeps is first
-/// compared with what replaced it.
-DisposedBackups remove_bundle_leftovers(const fs::path& community, const BundleOperationJournal& journal,
-                                        bool is_recovery);
+/// Discards what a committed operation moved aside (discard_backups).
+bool discard_bundle_backups(const fs::path& community, const BundleOperationJournal& journal);
 
 }  // namespace hub

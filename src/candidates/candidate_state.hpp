@@ -68,8 +68,6 @@ struct ReviewerCandidateTestState {
   std::optional<std::uint64_t> unmanaged_file_count;
   Json pending_receipt;  // null until the receipt waits for the service
   std::optional<ReviewerRepairRecovery> repair_recovery;
-  /// With what the user has changed during the test. Not stored: earlier versions refuse a key that they don't know.
-  std::optional<std::vector<std::string>> quarantine_paths;
   bool operator==(const ReviewerCandidateTestState&) const = default;
 
   static constexpr RecordRules rules{

@@ -34,6 +34,7 @@ Result<PreparedBundlePackage> prepare_bundle_package(InstallRun& run, OpenedPack
                                                      const std::vector<std::string>& destinations, bool is_adopted) {
   TRY(auto staging, StagingFolder::create(run.community, name, "Unable to create bundle staging folder: "));
   const auto& folder = staging.path();
+  run.unpacked_from = inspect(folder).value_or(EntryStatus()).changed;
   TRY(auto extracted,
       extract_validated_package(archive, folder, name, run.authorization, run.logical_target, run.reporter));
   TRY(validate_msfs_package_layout(folder, std::nullopt, extracted.signed_inventory()));

@@ -104,10 +104,8 @@ Result<std::vector<PreparedBundlePackage>> prepare_packages(InstallRun& run, Ope
 std::vector<BundleOperationEntry> journal_entries(const std::vector<PreparedBundlePackage>& prepared,
                                                   const std::vector<BundleOperationEntry>& retired) {
   std::vector<BundleOperationEntry> entries;
-  for (const auto& package : prepared) {
+  for (const auto& package : prepared)
     entries.push_back({package.entry.package_name, package.staging.path().filename(), package.backup_name});
-    if (package.user_files.replaces_own_copy()) entries.back().keeps_backup = true;
-  }
   entries.insert(entries.end(), retired.begin(), retired.end());
   return entries;
 }
@@ -153,7 +151,6 @@ Result<std::vector<AnsweredRegistryEntry>> install_bundle_packages(
 
   std::vector<AnsweredRegistryEntry> answer;
   for (auto& package : prepared) answer.push_back({std::move(package.entry)});
-  answer.front().quarantine_paths = std::move(operation.quarantine_paths);
   return answer;
 }
 

@@ -89,7 +89,7 @@ TEST_F(Engine, ManifestsHaveTheirKeysInOrderAndRebuildTheRegistry) {
   simulator.write("adopted/a.txt", "");
   ASSERT_EQ(install(single_1) + install(bundle_1), "");
   ASSERT_EQ(adopt("adopted"), "");
-  for (const auto& [name, count] : {std::pair(single, 27u), {"A", 29u}, {"adopted", 20u}}) {
+  for (const auto& [name, count] : {std::pair(single, 29u), {"A", 31u}, {"adopted", 20u}}) {
     const auto manifest = manifest_of(name);
     EXPECT_EQ(manifest.if_object()->size(), count) << name;
     EXPECT_TRUE(std::ranges::is_sorted(*manifest.if_object(), {}, &Json::Member::key)) << name;
@@ -394,24 +394,34 @@ TEST_F(Engine, ADiskThatFillsMeanwhileLeavesTheOldVersion) {
   });
 }
 
-TEST_F(Engine, SucceedsWhenABackupCannotBeDeleted) {
+TEST_F(Engine, SucceedsWhenAFileOfABackupCannotBeDeleted) {
+  ASSERT_EQ(install(single_1) + install(bundle_1), "");
+  set_change_hook([](std::string_view what, const fs::path& path) {
+    return what == "remove" && path.filename() == "a.txt" && path.native().contains("/.talvena-") ? EACCES : 0;
+  });
+  EXPECT_EQ(install(single_2) + install(bundle_2), "");
+  EXPECT_EQ(outcome(uninstall_package(community, single, {})), "");
+  set_change_hook(nullptr);
+  auto kept = everything_in(community.parent_path() / "_talvena-quarantine");
+  std::erase_if(kept, [](const auto& file) { return file.second == "(folder)"; });
+  EXPECT_EQ(kept.size(), 3u);
+  for (const auto& [path, content] : kept) EXPECT_TRUE(path.ends_with("/a.txt")) << path;
+}
+
+TEST_F(Engine, RefusesAPackageInWhichSomethingIsMounted) {
   as_ordinary_user([&] {
-    const auto quarantined = [&] { return list_folder(community.parent_path() / "_talvena-quarantine")->size(); };
     ASSERT_EQ(install(single_1) + install(bundle_1), "");
-    const auto with_busy_folder = [&](const std::string& name, const auto& operation) {
-      simulator.write(name + "/busy/livery.txt", "mine");  // no hard link leaves a mount
-      const Mount busy(community / name / "busy");
-      EXPECT_EQ(operation(), "");
-    };
-    with_busy_folder(single, [&] { return install(single_2); });
-    with_busy_folder("A", [&] { return install(bundle_2); });
-    with_busy_folder("B", [&] { return outcome(uninstall_bundle_package(community, "A", {})); });
-    EXPECT_EQ(quarantined(), 3u);
-    EXPECT_EQ(texts(), (Files{{single + "/a.txt", "2"},
-                              {single + "/new.txt", "2"},
-                              {single + "/busy/livery.txt", "mine"},
-                              {"A/busy/livery.txt", "mine"},
-                              {"B/busy/livery.txt", "mine"}}));
+    for (const auto& name : {single, std::string("C")}) {
+      const auto disk = community / name / "my disk";
+      simulator.write(disk / "livery.txt", "mine");
+      const auto before = everything_in(community);
+      const Mount mount(disk);
+      const auto& update = name == single ? single_2 : bundle_2;
+      const auto uninstall = name == single ? uninstall_package : uninstall_bundle_package;
+      for (const auto& refusal : {install(update), outcome(uninstall(community, name, {}))})
+        EXPECT_THAT(refusal, testing::AllOf(testing::HasSubstr(disk.native()), testing::HasSubstr("est monté")));
+      EXPECT_EQ(everything_in(community), before);
+    }
   });
 }
 

@@ -25,6 +25,7 @@ struct InstallRun {
   fs::path community;                           // canonical
   std::optional<CachedPackageArchive> archive;  // from fetch_archive()
   std::string installed_at;
+  Instant unpacked_from;  // by the clock of Community's disk, which may differ from the PC's
 };
 
 /// Emits the event, then checks for a cancellation.

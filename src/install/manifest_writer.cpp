@@ -79,14 +79,20 @@ Json::Object install_members(const InstallRun& run, const NativeRegistryEntry& e
   return members;
 }
 
-Result<void> write_manifest(const fs::path& folder, Json::Object members, bool flush = false) {
+/// `unpacked_from`: of an install, whose files are flushed together later.
+Result<void> write_manifest(const fs::path& folder, Json::Object members, std::optional<Instant> unpacked_from = {}) {
+  TRY(auto file, FileWriter::open(folder / install_manifest_name, Opening::create_new));
+  if (unpacked_from) {
+    TRY(const auto created, file.status());  // after all other files
+    members.insert(members.end(), {{"unpackedFrom", format_rfc3339(*unpacked_from)},
+                                   {"unpackedUntil", format_rfc3339(created.changed)}});
+  }
   std::ranges::sort(members, {}, &Json::Member::key);
   std::string text;
   write_json(text, std::move(members), Layout::indented);
   if (text.size() > limits::install_manifest) return fail("Talvena install manifest exceeds the native size limit.");
-  TRY(auto file, FileWriter::open(folder / install_manifest_name, Opening::create_new));
   TRY(file.write(text));
-  if (flush) TRY(file.flush());
+  if (!unpacked_from) TRY(file.flush());
   return file.close();
 }
 
@@ -125,7 +131,7 @@ NativeRegistryEntry record_adopted_package(const AdoptAddonRequest& request, con
 
 Result<void> write_package_manifest(const fs::path& staging, const InstallRun& run, const NativeRegistryEntry& entry,
                                     const std::vector<std::string>& required_files) {
-  return write_manifest(staging, install_members(run, entry, required_files))
+  return write_manifest(staging, install_members(run, entry, required_files), run.unpacked_from)
       .or_say("Unable to write install manifest: ");
 }
 
@@ -134,7 +140,7 @@ Result<void> write_bundle_manifest(const fs::path& staging, const InstallRun& ru
   auto members = install_members(run, entry, {});
   members.push_back({"bundleOperationId", run.reporter.operation_id()});
   members.push_back({"bundlePackageNames", array_of(bundle_package_names)});
-  return write_manifest(staging, std::move(members)).or_say("Unable to write bundle manifest: ");
+  return write_manifest(staging, std::move(members), run.unpacked_from).or_say("Unable to write bundle manifest: ");
 }
 
 Result<void> write_adoption_manifest(const fs::path& community, const AdoptAddonRequest& request,
@@ -145,7 +151,7 @@ Result<void> write_adoption_manifest(const fs::path& community, const AdoptAddon
   members.push_back({"adoptedBy", hub_name});
   // Written outside the user's folder, so that a crash leaves no temporary file in it.
   TRY(const auto staging, StagingFolder::create(community, entry.package_name, what));
-  TRY(write_manifest(staging.path(), std::move(members), /*flush=*/true).or_say(what));
+  TRY(write_manifest(staging.path(), std::move(members)).or_say(what));
   return replace_file_write_through(staging.path() / install_manifest_name,
                                     community / entry.package_name / install_manifest_name)
       .or_say(what);

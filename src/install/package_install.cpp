@@ -43,6 +43,7 @@ Result<void> require_files(const std::vector<std::string>& required, const std::
 Result<NativeRegistryEntry> stage_package(InstallRun& run, const fs::path& staging) {
   const auto& name = run.request.package_name;
   run.installed_at = now_rfc3339();
+  run.unpacked_from = inspect(staging).value_or(EntryStatus()).changed;
   TRY(auto package, open_archive(run));
   TRY(auto extracted,
       extract_validated_package(package, staging, name, run.authorization, run.logical_target, run.reporter));
@@ -70,11 +71,9 @@ class Deployment {
         journal_{.operation_id = run.reporter.operation_id(),
                  .operation_kind = journal_kind::install,
                  .package_name = locked.name,
-                 .staging_name = staging.path().filename(),
-                 .keeps_backup = user_files.replaces_own_copy()} {}
+                 .staging_name = staging.path().filename()} {}
 
-  /// Answers where the previous folder is kept.
-  Result<std::vector<std::string>> run() {
+  Result<void> run() {
     if (auto swapped = swap(); !swapped) return undo_failed_operation(community_, locked_, std::move(swapped).error());
     ignore(reach(journal_stage::deployed), "recovery goes by the manifest that is now in place");
     return finish_operation(community_, locked_, journal_);
@@ -145,8 +144,8 @@ Result<AnsweredRegistryEntry> install_single_package(InstallAddonRequest request
 
   TRY(begin_stage(run, {.stage = "deploy", .progress = 94, .message = "Deploiement"}));
   TRY(flush_and_confirm(run));
+  TRY(Deployment(run, locked.front(), staging, user_files).run());
   AnsweredRegistryEntry answer{std::move(entry)};
-  TRY(answer.quarantine_paths, Deployment(run, locked.front(), staging, user_files).run());
   TRY(record_finished_change(run.community, {answer.entry}));
   if (run.is_public) answer.remaining_folders = remove_superseded_packages(answer.entry);
   emit_install_progress(

@@ -8,6 +8,7 @@
 #include "operations/community_hold.hpp"
 #include "operations/managed_folder.hpp"
 #include "operations/package_recovery.hpp"
+#include "operations/replaceable_files.hpp"
 #include "packages/documentation.hpp"
 #include "registry/install_manifest.hpp"
 #include "registry/registry_updates.hpp"
@@ -46,26 +47,13 @@ Result<std::vector<std::string>> find_managed_files(const fs::path& package, con
   return found;
 }
 
-Result<void> check_kind(const fs::path& file, const std::string& path) {
+Result<std::optional<EntryStatus>> inspect_managed(const fs::path& file, const std::string& path) {
   TRY(const auto status, inspect_if_present(file).or_say("Unable to inspect managed file: "));
-  if (!status || status->kind == EntryKind::file) return {};
+  if (!status || status->kind == EntryKind::file) return status;
   return fail("Refusing to uninstall unsupported managed entry: {}.", path);
 }
 
-/// For a full disk, which has no room for a journal. The manifest goes last: after an interruption, the package is
-/// still listed and can be uninstalled again.
-Result<void> delete_in_place(const fs::path& package, const std::vector<std::string>& files) {
-  for (const auto& path : files) TRY(check_kind(package / path, path));
-  for (const auto& path : files) {
-    if (path == install_manifest_name)
-      TRY(flush_volume(package.parent_path()).or_say("Unable to flush deleted managed files: "));
-    TRY(remove_file_if_present(package / path).or_say("Unable to delete managed file: "));
-  }
-  ignore(remove_empty_package_directories(package), "empty folders do no harm");
-  return {};
-}
-
-/// Moves the managed files into a rollback folder, commits, and only then deletes them, under the package's journal.
+/// Moves the managed files into a rollback folder, commits, and only then discards them, under the package's journal.
 class Removal {
  public:
   Removal(const fs::path& community, const LockedPackage& locked, const std::string& operation_id,
@@ -83,18 +71,20 @@ class Removal {
     if (auto committed = move_out(files); !committed)
       return undo_failed_operation(community_, locked_, std::move(committed).error());
     ignore(remove_empty_package_directories(package_), "empty folders do no harm");
-    TRY(finish_operation(community_, locked_, journal_));
-    return {};
+    return finish_operation(community_, locked_, journal_, std::move(untouched_));
   }
 
  private:
   Result<void> move_out(const std::vector<std::string>& files) {
     TRY(advance_operation_journal(locked_.operation_folder, journal_, journal_stage::moving_managed_files));
     TRY(create_folders(rollback_).or_say("Unable to create uninstall rollback folder: "));
+    const Leftover package{package_};
+    const ReplaceableFiles installed(package);
     fs::path checked_parent;  // files of one folder follow each other
     for (const auto& path : files) {
       const auto source = package_ / path, destination = rollback_ / path;
-      TRY(check_kind(source, path));
+      TRY(const auto status, inspect_managed(source, path));
+      if (status && installed.has_untouched(path, *status)) untouched_.emplace(path, status->modified);
       if (source.parent_path() != checked_parent) {
         checked_parent = source.parent_path();
         TRY(resolve_community_subdirectory(package_, checked_parent));
@@ -109,7 +99,32 @@ class Removal {
   const fs::path community_, package_, rollback_;
   const LockedPackage& locked_;
   DurableOperationJournal journal_;
+  std::unordered_map<std::string, Instant> untouched_;
 };
+
+/// On a full disk, there is no room for a journal. What can be brought back is deleted in place; then the rest can
+/// leave. If there is still no room for that, it stays as the user's own. The manifest goes last: after an
+/// interruption, the package is still listed and can be uninstalled again.
+Result<void> uninstall_from_full_disk(const fs::path& package, const std::vector<std::string>& files,
+                                      const auto& remove) {
+  for (const auto& path : files) TRY(inspect_managed(package / path, path));
+  const Leftover leftover{package};
+  const ReplaceableFiles replaceable(leftover);
+  std::vector<std::string> left;
+  for (const auto& path : files) {
+    if (!is_present(package / path)) continue;
+    if (path == install_manifest_name || !replaceable.contains(path)) left.push_back(path);
+    else TRY(remove_file(package / path).or_say("Unable to delete managed file: "));
+  }
+  if (left.size() > 1) {
+    auto removed = remove(left);
+    if (removed || !is_disk_full(removed.error())) return removed;
+  }
+  TRY(flush_volume(package.parent_path()).or_say("Unable to flush deleted managed files: "));
+  TRY(remove_file_if_present(package / install_manifest_name).or_say("Unable to delete managed file: "));
+  ignore(remove_empty_package_directories(package), "empty folders do no harm");
+  return {};
+}
 
 }  // namespace
 
@@ -128,11 +143,14 @@ Result<void> uninstall_package(const fs::path& community_folder, const std::stri
       return fail("The requested installation identity does not match this package target.");
     TRY(const auto files, find_managed_files(community / package_name, package_name));
     TRY(const auto rollback_name, reserve_folder_name(community, uninstall_prefix, package_name));
-    auto removed = Removal(community, locked.front(), operation_id, rollback_name).run(files);
-    if (!removed && is_disk_full(removed.error())) {
-      TRY(recover_packages(community, locked));
-      removed = delete_in_place(community / package_name, files);
-    }
+    const auto remove = [&](const std::vector<std::string>& listed) -> Result<void> {
+      auto removed = Removal(community, locked.front(), operation_id, rollback_name).run(listed);
+      if (!removed && is_disk_full(removed.error())) TRY(recover_packages(community, locked));
+      return removed;
+    };
+    auto removed = remove(files);
+    if (!removed && is_disk_full(removed.error()))
+      removed = uninstall_from_full_disk(community / package_name, files, remove);
     TRY(removed);
   }
   TRY(record_finished_change(community, {}, {package_name}));

@@ -39,11 +39,10 @@ Result<void> UserFileCarrier::catch_up(const fs::path& backup) {
   return changed ? flush_user_files(staging_) : Result<void>();
 }
 
-Result<std::vector<std::string>> UserFileCarrier::managed_files_of(const fs::path& previous) {
+Result<std::vector<std::string>> UserFileCarrier::managed_files_of(const fs::path& previous) const {
   auto listed = read_managed_file_manifest(previous, package_name_);
   const bool unmanaged = !listed && is_not_found(listed.error());
-  replaces_own_copy_ = unmanaged ? in_adopted_bundle_ : listed && read_adopted_addon_id(previous);
-  if (replaces_own_copy_) return brought_;
+  if (unmanaged ? in_adopted_bundle_ : listed && read_adopted_addon_id(previous)) return brought_;
   return unmanaged ? std::vector<std::string>() : listed;
 }
 

@@ -27,9 +27,6 @@ class UserFileCarrier {
   /// carry_over() is brought up to date and flushed, so that deleting the backup loses nothing.
   Result<void> catch_up(const fs::path& backup);
 
-  /// Whether the previous version is the user's own copy, of which files are replaced. It must then be kept.
-  bool replaces_own_copy() const { return replaces_own_copy_; }
-
  private:
   struct UserFile {
     std::string on_disk;
@@ -38,14 +35,14 @@ class UserFileCarrier {
     bool operator==(const UserFile&) const = default;
   };
 
-  Result<std::vector<std::string>> managed_files_of(const fs::path& previous);
+  Result<std::vector<std::string>> managed_files_of(const fs::path& previous) const;
   /// False when nothing had changed.
   Result<bool> update(const fs::path& previous);
 
   std::string package_name_;
   fs::path staging_;
   std::vector<std::string> brought_;  // inside the package folder
-  bool in_adopted_bundle_, replaces_own_copy_ = false;
+  bool in_adopted_bundle_;
   std::vector<UserFile> carried_;
 };
 

@@ -1,7 +1,6 @@
 #include "operations/managed_files.hpp"
 
 #include <algorithm>
-#include <array>
 #include <ranges>
 #include <unordered_map>
 #include <unordered_set>
@@ -9,9 +8,7 @@
 #include "base/limits.hpp"
 #include "base/path_rules.hpp"
 #include "operations/managed_folder.hpp"
-#include "operations/quarantine_folder.hpp"
 #include "platform/folder_tree.hpp"
-#include "platform/jobs.hpp"
 #include "platform/letter_case.hpp"
 
 namespace hub {
@@ -57,20 +54,6 @@ Result<void> remove_if_empty(const fs::path& folder) {
   return entries.empty() ? remove_empty_folder(folder).or_say("Unable to remove empty directory: ") : Result<void>();
 }
 
-/// A copy may have been interrupted.
-bool is_beginning_of(const fs::path& copy, const fs::path& original) {
-  auto shorter = FileReader::open(copy), longer = FileReader::open(original);
-  if (!shorter || !longer) return false;
-  std::array<char, 64 * 1024> copied, expected;
-  for (;;) {
-    const auto size = shorter->read(copied.data(), copied.size());
-    if (!size) return false;
-    if (*size == 0) return true;
-    const auto found = longer->read(expected.data(), *size);
-    if (!found || !std::ranges::equal(std::span(copied).first(*size), std::span(expected).first(*found))) return false;
-  }
-}
-
 }  // namespace
 
 std::optional<Json> read_package_manifest(const fs::path& package_folder) {
@@ -112,14 +95,6 @@ Result<std::vector<PackageFile>> inventory_managed_folder_except(const fs::path&
     return found == names.end() || (file.on_disk != found->second && is_listed(found->second));
   });
   return others;
-}
-
-bool holds_only_own_work(const fs::path& folder, std::span<const std::string> managed,
-                         const std::optional<fs::path>& original) {
-  const auto others = inventory_managed_folder_except(folder, managed);
-  return others && std::ranges::all_of(*others, [&](const PackageFile& file) {
-           return original && is_beginning_of(folder / file.on_disk, *original / file.on_disk);
-         });
 }
 
 Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, const fs::path& staging,
@@ -181,18 +156,6 @@ Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs:
     TRY(move_no_replace_unflushed(backup / file->on_disk, package_folder / file->on_disk)
             .or_say(fmt::format("Unable to restore managed file {}: ", file->path)));
   return flush_volume(package_folder).or_say("Unable to flush restored managed files: ");
-}
-
-Result<void> remove_files_found_in(const fs::path& original, const fs::path& copy) {
-  TRY(const auto files, inventory_managed_package_folder(copy));
-  TRY(on_all_cores(files.size(), [&](std::size_t i) -> Result<void> {
-    const auto& name = files[i].on_disk;
-    const auto file = copy / name, same = original / name;
-    const auto status = inspect(file), other = inspect(same);
-    const bool is_found = status && other && status->size == other->size && is_beginning_of(file, same);
-    return is_found || name == install_manifest_name ? remove_file(file) : Result<void>();
-  }));
-  return remove_empty_package_directories(copy);
 }
 
 Result<void> remove_empty_package_directories(const fs::path& folder) {

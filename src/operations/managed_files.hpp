@@ -31,11 +31,6 @@ Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path
 Result<std::vector<PackageFile>> inventory_managed_folder_except(const fs::path& package_folder,
                                                                  std::span<const std::string> excluded);
 
-/// Whether deleting the folder loses nothing of the user's: it holds only managed files, and whole or interrupted
-/// copies of files in `original`. False when it cannot be read.
-bool holds_only_own_work(const fs::path& folder, std::span<const std::string> managed,
-                         const std::optional<fs::path>& original);
-
 /// Brings the user's own files of the previous version into the new one, by hard links where possible, and refuses to
 /// replace any file there. Callers flush the volume before the previous version goes.
 Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, const fs::path& staging,
@@ -43,9 +38,6 @@ Result<void> preserve_unmanaged_user_files(const fs::path& previous_package, con
 
 /// Moves every file back, on disk before this returns. Refuses to replace one that changed; can be repeated.
 Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs::path& package_folder);
-
-/// Deletes the files that `original` holds byte for byte, the Hub's own file, and the folders that are empty then.
-Result<void> remove_files_found_in(const fs::path& original, const fs::path& copy);
 
 /// The folder itself included, when nothing but empty folders is in it.
 Result<void> remove_empty_package_directories(const fs::path& folder);

@@ -41,12 +41,11 @@ struct DurableOperationJournal {
   std::string stage;  // a journal_stage
   std::optional<std::string> staging_name;
   std::optional<std::string> backup_name;
-  std::optional<bool> keeps_backup;  // install: it holds the user's own copy, and is never deleted
   std::string updated_at;
 };
 BOOST_DESCRIBE_STRUCT(DurableOperationJournal, (),
                       (schema_version, operation_id, operation_kind, package_name, stage, staging_name, backup_name,
-                       keeps_backup, updated_at))
+                       updated_at))
 
 /// `folder` is the package's operation folder. On disk before this returns; after a failure the previous stage stands.
 Result<void> write_operation_journal(const fs::path& folder, const DurableOperationJournal& journal,

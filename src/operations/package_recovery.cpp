@@ -67,7 +67,7 @@ Result<bool> recover_install(const InterruptedFolders& folders, DurableOperation
     TRY(const bool deployed, is_deployed(folders, journal.stage));
     if (deployed) {
       journal.stage = journal_stage::deployed;
-      over = dispose_of_backups(folders.community, {{*folders.backup, journal.keeps_backup.value_or(false)}}).all;
+      over = discard_backups(folders.community, {{*folders.backup, folders.package}});
     } else {
       // Whatever stands there, somebody else has put there meanwhile.
       TRY(quarantine_if_present(folders.package).or_say("Unable to remove incomplete recovered package: "));
@@ -84,7 +84,7 @@ Result<bool> recover_uninstall(const InterruptedFolders& folders, bool committed
   if (!folders.backup) return !committed && is_present(folders.package / install_manifest_name);  // it moves last
   if (committed) {
     ignore(remove_empty_package_directories(folders.package), "empty folders do no harm");
-    return dispose_of_backups(folders.community, {{*folders.backup}}).all;
+    return discard_backups(folders.community, {{*folders.backup}});
   }
   TRY(restore_managed_files_from_backup(*folders.backup, folders.package));
   TRY(remove_tree(*folders.backup).or_say("Unable to clear recovered uninstall backup: "));
@@ -194,8 +194,7 @@ Result<void> settle_unnamed_work_folders(const fs::path& community, const Locked
       TRY(restore_managed_files_from_backup(folder, place));
       TRY(remove_tree(folder).or_say("Unable to clear recovered uninstall backup: "));
     } else {
-      ignore(remove_empty_package_directories(folder), "what holds files goes to quarantine");
-      ignore(quarantine_if_present(folder), "the next recovery tries again");
+      discard_backups(community, {{folder, place, /*may_hold_cut_copies=*/true}});  // what stays waits for the next one
     }
   }
   for (const auto& [name, folder] : found)
@@ -234,6 +233,9 @@ Result<void> recover_unless_locked(const fs::path& community, const std::string&
 
 Result<void> recover_packages(const fs::path& community_folder, const std::vector<LockedPackage>& packages) {
   for (const auto& package : packages) {
+    if (const auto mounted = find_mount_point_in(community_folder / package.name))
+      return fail("Un autre disque ou dossier est monté dans cet add-on : {}. Démontez-le, puis réessayez.",
+                  utf8_text(*mounted));
     TRY(recover_by_journals(community_folder, package));
     TRY(settle_unnamed_work_folders(community_folder, package));
   }
@@ -249,17 +251,16 @@ Result<void> recover_interrupted_packages(const fs::path& community_folder,
   return {};
 }
 
-Result<std::vector<std::string>> finish_operation(const fs::path& community_folder, const LockedPackage& package,
-                                                  const DurableOperationJournal& journal) {
-  DisposedBackups disposed{.all = true};
-  if (journal.backup_name)
-    disposed =
-        dispose_of_backups(community_folder, {{community_folder / *journal.backup_name,
-                                               journal.keeps_backup.value_or(false), community_folder / package.name}});
-  if (disposed.all) TRY(end_operation_journal(package.operation_folder, journal, "completed"));
-  else if (write_operation_journal(package.operation_folder, journal))
+Result<void> finish_operation(const fs::path& community_folder, const LockedPackage& package,
+                              const DurableOperationJournal& journal,
+                              std::unordered_map<std::string, Instant> untouched) {
+  if (!journal.backup_name || discard_backups(community_folder, {{.folder = community_folder / *journal.backup_name,
+                                                                  .successor = community_folder / package.name,
+                                                                  .untouched = std::move(untouched)}}))
+    return end_operation_journal(package.operation_folder, journal, "completed");
+  if (write_operation_journal(package.operation_folder, journal))
     ignore(set_journal_aside(package.operation_folder / operation_journal_name), "the next recovery does it");
-  return disposed.quarantine_paths;
+  return {};
 }
 
 std::unexpected<Failure> undo_failed_operation(const fs::path& community_folder, const LockedPackage& package,

@@ -11,7 +11,7 @@
 namespace hub {
 
 /// Goes by the packages' journals, then looks for work folders that no journal names. Can be repeated after a failure
-/// or another interruption.
+/// or another interruption. Refuses a package in which something is mounted: no operation may move or empty that.
 Result<void> recover_packages(const fs::path& community_folder, const std::vector<LockedPackage>& packages);
 
 /// For each package that has a journal or a work folder. One whose lock is held or whose recovery fails is left to its
@@ -21,10 +21,11 @@ Result<void> recover_interrupted_packages(const fs::path& community_folder,
 
 // For an operation that has written its journal, the two ways in which it ends:
 
-/// Deletes what it moved aside, and answers where in quarantine the rest lies. If that is out of reach, as on an
-/// unplugged disk, the journal is set aside, so that nothing old returns.
-Result<std::vector<std::string>> finish_operation(const fs::path& community_folder, const LockedPackage& package,
-                                                  const DurableOperationJournal& journal);
+/// Discards what it moved aside (discard_backups). If that is out of reach, as on an unplugged disk, the journal is set
+/// aside, so that nothing old returns. `untouched`: see Leftover.
+Result<void> finish_operation(const fs::path& community_folder, const LockedPackage& package,
+                              const DurableOperationJournal& journal,
+                              std::unordered_map<std::string, Instant> untouched = {});
 
 /// Recovers the package after a failed step. Answers that failure, and the recovery's own if it fails too.
 std::unexpected<Failure> undo_failed_operation(const fs::path& community_folder, const LockedPackage& package,

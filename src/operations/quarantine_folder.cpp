@@ -34,13 +34,23 @@ std::optional<std::string> version_of(const fs::path& package) {
   return manifest ? manifest->text("package_version") : std::nullopt;
 }
 
-/// False when something is left of it.
-bool remove_backup(const fs::path& community_folder, const Backup& backup) {
-  if (!backup.is_kept) return remove_community_subdirectory(community_folder, backup.folder, "").has_value();
-  const auto version = version_of(backup.folder);
-  if (backup.successor.empty() || !version || version != version_of(backup.successor)) return false;
-  ignore(remove_files_found_in(backup.successor, backup.folder), "what stays goes to quarantine");
-  return !path_exists(backup.folder).value_or(true);
+/// Nothing of it is the Hub's, but for a manifest that tells of its adoption.
+bool is_own_copy_of_another_version(const ReplaceableFiles& files, const Leftover& leftover) {
+  if (files.has_inventory()) return false;
+  const auto version = version_of(leftover.folder);
+  return version && version != version_of(leftover.successor);
+}
+
+/// Whether nothing is left.
+bool remove_replaceable_files(const Leftover& leftover) {
+  const ReplaceableFiles files(leftover);
+  if (is_own_copy_of_another_version(files, leftover)) return false;
+  // The install manifest goes last: after an interruption, the rest is judged by it.
+  if (remove_from_tree(leftover.folder,
+                       [&](const std::string& file) { return file != install_manifest_name && files.contains(file); }))
+    return true;
+  const auto left = list_folder(leftover.folder);
+  return left && left->size() == 1 && left->front().name == install_manifest_name && remove_tree(leftover.folder);
 }
 
 }  // namespace
@@ -55,9 +65,11 @@ Result<fs::path> try_quarantine_parents(const fs::path& community_folder,
 }
 
 Result<fs::path> move_folder_to_quarantine(const fs::path& community_folder, const fs::path& folder) {
-  return try_quarantine_parents(community_folder, [&](const fs::path& parent) {
-    return move_to_quarantine_in(parent, community_folder / folder);
-  });
+  TRY(auto place, try_quarantine_parents(community_folder, [&](const fs::path& parent) {
+        return move_to_quarantine_in(parent, community_folder / folder);
+      }));
+  quarantine_paths().push_back(utf8_text(place));
+  return place;
 }
 
 Result<void> quarantine_if_present(const fs::path& package_folder) {
@@ -66,17 +78,30 @@ Result<void> quarantine_if_present(const fs::path& package_folder) {
   return {};
 }
 
-DisposedBackups dispose_of_backups(const fs::path& community_folder, std::vector<Backup> backups) {
-  std::erase_if(backups, [](const Backup& backup) { return !path_exists(backup.folder).value_or(true); });
-  const bool flushed = backups.empty() || flush_volume(community_folder);
-  DisposedBackups disposed{.all = !backups.empty()};
-  for (const auto& backup : backups) {
-    if (flushed && remove_backup(community_folder, backup)) continue;
-    const auto place = move_folder_to_quarantine(community_folder, backup.folder);
-    if (place) disposed.quarantine_paths.push_back(utf8_text(*place));
-    else disposed.all = false;
+Result<void> discard_leftover(const fs::path& community_folder, const Leftover& leftover) {
+  TRY(const auto status, inspect_if_present(leftover.folder));
+  if (!status) return {};
+  if (status->kind == EntryKind::folder) {
+    if (remove_replaceable_files(leftover)) return {};
+    // Whoever copies the rest back would mislead the Hub with it.
+    TRY(remove_file_if_present(leftover.folder / install_manifest_name));
   }
-  return disposed;
+  TRY(move_folder_to_quarantine(community_folder, leftover.folder));
+  return {};
+}
+
+bool discard_backups(const fs::path& community_folder, std::vector<Leftover> backups) {
+  std::erase_if(backups, [](const Leftover& backup) { return !path_exists(backup.folder).value_or(true); });
+  const bool flushed = backups.empty() || flush_volume(community_folder);
+  bool all = !backups.empty();
+  for (const auto& backup : backups)
+    all &= (flushed ? discard_leftover(community_folder, backup) : quarantine_if_present(backup.folder)).has_value();
+  return all;
+}
+
+std::vector<std::string>& quarantine_paths() {
+  thread_local std::vector<std::string> paths;
+  return paths;
 }
 
 }  // namespace hub

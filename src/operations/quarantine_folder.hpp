@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "platform/files.hpp"
+#include "operations/replaceable_files.hpp"
 
 namespace hub {
 
@@ -20,22 +20,17 @@ Result<fs::path> move_folder_to_quarantine(const fs::path& community_folder, con
 /// The same for whatever stands in a package's place, if anything does.
 Result<void> quarantine_if_present(const fs::path& package_folder);
 
-/// What an operation moved aside.
-struct Backup {
-  fs::path folder;
-  bool is_kept = false;  // the user's own copy of an add-on, which goes to quarantine
-  /// What replaced a kept one. If it has the same version, its identical files and empty folders are deleted first.
-  fs::path successor = {};
-};
+/// The one way out of a Community folder: deletes what the Hub can bring back (replaceable_files), and moves the rest
+/// to quarantine. The user's own copy of another version than the successor's stays whole. Can be repeated after an
+/// interruption.
+Result<void> discard_leftover(const fs::path& community_folder, const Leftover& leftover);
 
-struct DisposedBackups {
-  bool all = false;  // otherwise one stays, or none was there: the caller then sets its journal aside
-  std::vector<std::string> quarantine_paths;
-};
+/// The same for what an operation that has taken effect moved aside. Flushes the volume first, so that what took its
+/// place survives a power cut; when that fails, all goes to quarantine. False when one stays or none was there: the
+/// caller then sets its journal aside.
+bool discard_backups(const fs::path& community_folder, std::vector<Leftover> backups);
 
-/// Gets rid of the backup folders of an operation that has taken effect. Flushes the volume first, so that what
-/// replaced them survives a power cut. A backup that cannot be deleted, or not safely because the flush failed, goes to
-/// quarantine.
-DisposedBackups dispose_of_backups(const fs::path& community_folder, std::vector<Backup> backups);
+/// Where this thread has moved folders. The dispatcher empties the list before each command, and adds it to the answer.
+std::vector<std::string>& quarantine_paths();
 
 }  // namespace hub

@@ -20,12 +20,26 @@ TEST(QuarantineFolder, LiesInACommunityFolderThatIsADiskOfItsOwn) {
   });
 }
 
+// The user may have mounted another disk there.
+TEST(QuarantineFolder, NothingIsDeletedInAFolderThatIsMountedInside) {
+  as_ordinary_user([] {
+    const TemporaryFolder data(memory_folder());
+    const auto backup = data / "Community/.talvena-backup-P-20260115100000250-0";
+    for (const auto& folder : {backup, data / "Community/P"}) put_file(folder / "inner/file", "the same in both");
+    const Mount mount(backup / "inner");
+    quarantine_paths().clear();
+    EXPECT_TRUE(discard_backups(data / "Community", {{backup, data / "Community/P"}}));
+    ASSERT_EQ(quarantine_paths().size(), 1u);
+    EXPECT_TRUE(is_file(fs::path(quarantine_paths()[0]) / "inner/file"));
+  });
+}
+
 TEST(QuarantineFolder, TakesABackupWholeWhenItsSuccessorCannotBeFlushed) {
   const TemporaryFolder data(memory_folder());
   const auto backup = data / "Community/.talvena-backup-P-20260115100000250-0";
   put_file(backup / "file", "kept");
   set_change_hook([](std::string_view what, const fs::path&) { return what == "flush" ? EIO : 0; });
-  EXPECT_TRUE(dispose_of_backups(data / "Community", {{backup}}).all);
+  EXPECT_TRUE(discard_backups(data / "Community", {{backup}}));
   set_change_hook(nullptr);
   const auto kept = list_folder(data / "_talvena-quarantine").value();
   ASSERT_EQ(kept.size(), 1u);

@@ -4,6 +4,7 @@
 #include <sys/xattr.h>
 
 #include <array>
+#include <atomic>
 #include <climits>
 #include <list>
 #include <span>
@@ -108,10 +109,12 @@ Result<TreeContent> unlock_and_list(int root) {
   return tree;
 }
 
-/// An unlink may take a millisecond, but several can run in parallel.
-Result<void> remove_files(int root, const TreeContent& tree, const fs::path& path) {
-  constexpr std::size_t share = 64;
-  return on_all_cores((tree.files.size() + share - 1) / share, [&](std::size_t turn) -> Result<void> {
+/// An unlink may take a millisecond, but several can run in parallel. Without `goes`, the first failure ends it.
+/// Answers whether all files are gone.
+Result<bool> remove_files(int root, const TreeContent& tree, const fs::path& path, const FileChoice& goes) {
+  const std::size_t share = goes ? 16 : 64;  // the choice may read the file
+  std::atomic<bool> all = true;
+  TRY(on_all_cores((tree.files.size() + share - 1) / share, [&](std::size_t turn) -> Result<void> {
     const auto mine = std::span(tree.files).subspan(turn * share);
     Descriptor folder;
     for (std::size_t i = 0; i < std::min(share, mine.size()); ++i) {
@@ -119,10 +122,14 @@ Result<void> remove_files(int root, const TreeContent& tree, const fs::path& pat
       if (i == 0 || place != mine[i - 1].first) {
         TRY(folder, open_below(root, tree.folders[place], O_PATH | O_DIRECTORY));
       }
-      TRY(remove_one(folder, name.c_str(), path / tree.folders[place] / name, 0));
+      const bool chosen = !goes || goes((tree.folders[place] + '/' + name).substr(2));
+      auto removed = chosen ? remove_one(folder, name.c_str(), path / tree.folders[place] / name, 0) : Result<void>();
+      if (!removed && !goes) return removed;
+      if (!removed || !chosen) all = false;
     }
     return {};
-  });
+  }));
+  return all;
 }
 
 /// Lends the owner write permission on a read-only folder, such as one copied from a DVD, wherever it moves meanwhile.
@@ -331,18 +338,25 @@ Result<void> remove_empty_folder(const fs::path& folder) {
 }
 
 Result<void> remove_tree(const fs::path& folder) {
-  const auto status = inspect(folder);
-  if (!status && is_not_found(status.error())) return {};
-  TRY(status);
+  TRY(const auto status, inspect_if_present(folder));
+  if (!status) return {};
+  if (status->kind == EntryKind::folder) return remove_from_tree(folder, {});
   TRY(const auto at, locate_without_links(folder));
-  if (status->kind != EntryKind::folder) return remove_one(at.folder(), at.name(), folder, 0);
+  return remove_one(at.folder(), at.name(), folder, 0);
+}
+
+Result<void> remove_from_tree(const fs::path& folder, const FileChoice& goes) {
+  TRY(const auto at, locate_without_links(folder));
   {
     TRY(const auto root, open_folder(folder, O_PATH | O_NOFOLLOW));
     unlock_folder(root);
     TRY(const auto tree, unlock_and_list(root));
-    TRY(remove_files(root, tree, folder));
-    for (std::size_t i = tree.folders.size(); --i > 0;)
-      TRY(remove_one(root, tree.folders[i].c_str(), folder / tree.folders[i], AT_REMOVEDIR));
+    TRY(const bool all, remove_files(root, tree, folder, goes));
+    for (std::size_t i = tree.folders.size(); --i > 0;) {
+      auto removed = remove_one(root, tree.folders[i].c_str(), folder / tree.folders[i], AT_REMOVEDIR);
+      if (!removed && !goes) return removed;  // with it, a folder that still holds something stays
+    }
+    if (!all) return system_failure(ENOTEMPTY);
   }
   TRY(remove_one(at.folder(), at.name(), folder, AT_REMOVEDIR));
   return flush_folder(folder.parent_path());

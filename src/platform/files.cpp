@@ -1,6 +1,7 @@
 #include "platform/files.hpp"
 
 #include <fcntl.h>
+#include <mntent.h>
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/statvfs.h>
@@ -23,9 +24,16 @@ EntryKind kind_of(mode_t mode) {
 }
 
 EntryStatus to_status(const struct stat& found) {
-  const auto since = std::chrono::seconds(found.st_mtim.tv_sec) + std::chrono::nanoseconds(found.st_mtim.tv_nsec);
-  return {kind_of(found.st_mode), static_cast<std::uint64_t>(found.st_size), found.st_nlink, found.st_dev,
-          Instant(since)};
+  const auto instant = [](const timespec& time) {
+    return Instant(std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec));
+  };
+  return {.kind = kind_of(found.st_mode),
+          .size = static_cast<std::uint64_t>(found.st_size),
+          .hard_links = found.st_nlink,
+          .device = found.st_dev,
+          .inode = found.st_ino,
+          .modified = instant(found.st_mtim),
+          .changed = instant(found.st_ctim)};
 }
 
 /// A lease (F_SETLEASE) blocks conflicting opens, and is refused while one exists. Its break is signalled, so a signal
@@ -173,6 +181,15 @@ Result<fs::path> canonical_path(const fs::path& path) {
   const std::unique_ptr<char, decltype(&std::free)> resolved(realpath(name, nullptr), &std::free);
   if (!resolved) return system_failure();
   return fs::path(resolved.get());
+}
+
+std::optional<fs::path> find_mount_point_in(const fs::path& folder) {
+  const std::unique_ptr<FILE, decltype(&endmntent)> table(setmntent("/proc/self/mounts", "re"), &endmntent);
+  mntent entry;
+  std::array<char, 16 * 1024> text;
+  while (table && getmntent_r(table.get(), &entry, text.data(), text.size()))
+    if ((std::string(entry.mnt_dir) + '/').starts_with(folder.native() + '/')) return entry.mnt_dir;
+  return std::nullopt;
 }
 
 Result<std::vector<FolderEntry>> list_folder(const fs::path& folder) {

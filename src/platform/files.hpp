@@ -31,7 +31,9 @@ struct EntryStatus {
   std::uint64_t size = 0;
   std::uint64_t hard_links = 1;
   std::uint64_t device = 0;  // st_dev
+  std::uint64_t inode = 0;
   Instant modified;
+  Instant changed;  // st_ctime, which no program can set
 };
 
 Result<EntryStatus> inspect(const fs::path& path);
@@ -50,6 +52,9 @@ bool is_file(const fs::path& path);
 bool is_folder(const fs::path& path);
 
 Result<fs::path> canonical_path(const fs::path& path);
+
+/// The folder itself, or one below it, on which something is mounted. `folder` is a canonical path.
+std::optional<fs::path> find_mount_point_in(const fs::path& folder);
 
 struct FolderEntry {
   std::string name;
@@ -181,6 +186,12 @@ Result<void> remove_empty_folder(const fs::path& folder);
 /// Removes a whole tree without following symlinks. A missing path is no failure. A folder mounted inside fails with
 /// EXDEV before anything is removed. The parent folder is flushed, so that no power cut brings the tree back.
 Result<void> remove_tree(const fs::path& folder);
+
+/// Whether a file goes, by its path in the folder. Called from several threads, right before the removal.
+using FileChoice = std::function<bool(const std::string& file)>;
+/// The same for the chosen files, and the folders that are empty then. What cannot be deleted stays, and does not stop
+/// the rest. Fails while anything is left.
+Result<void> remove_from_tree(const fs::path& folder, const FileChoice& goes);
 
 // After a failure of the next three nothing has moved, unless the disk itself fails (EIO, EROFS): then either place may
 // hold it. Parent folders are flushed, so that no later write can reach the disk before the move.

@@ -8,7 +8,8 @@
 //   managedFileInventory                         the same, each with its sha256 and sizeBytes
 //   requiredFiles                                what the simulator needs of them
 //   installationId                               stays the same through updates
-//   installedAt, installedBy                     of an install, or
+//   installedAt, installedBy                     of an install, and
+//   unpackedFrom, unpackedUntil                  when its files were written, by the disk's clock, or
 //   adoptedAt, adoptedBy                         of the user's own copy, which has no other managed file than this one
 //   bundleOperationId, bundlePackageNames        the packages that were installed together
 //   simulatorId, targetToken                     the folder for which it was installed

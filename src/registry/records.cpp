@@ -11,13 +11,9 @@ namespace hub {
 void record::Type<AnsweredRegistryEntry>::write(std::string& out, const AnsweredRegistryEntry& from, Layout layout,
                                                 int) {
   out += write_record(from.entry, layout, {"targetPath", "managedFileInventory"});
-  const auto add = [&](std::string_view key, const std::vector<std::string>& folders) {
-    if (folders.empty()) return;
-    out.back() = ',';
-    out += fmt::format(R"("{}":{}}})", key, write_record(folders));
-  };
-  add("remainingFolders", from.remaining_folders);
-  add("quarantinePaths", from.quarantine_paths);
+  if (from.remaining_folders.empty()) return;
+  out.back() = ',';
+  out += fmt::format(R"("remainingFolders":{}}})", write_record(from.remaining_folders));
 }
 
 std::string derive_installation_id(std::string_view addon_id, std::string_view target_path,

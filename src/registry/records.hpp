@@ -68,7 +68,6 @@ BOOST_DESCRIBE_STRUCT(NativeRegistryDocument, (), (schema_version, updated_at, e
 struct AnsweredRegistryEntry {
   NativeRegistryEntry entry;
   std::vector<std::string> remaining_folders = {};  // of other versions, which an install could not remove
-  std::vector<std::string> quarantine_paths = {};   // where an install has set the user's previous copy aside
 };
 template <>
 struct record::Type<AnsweredRegistryEntry> {

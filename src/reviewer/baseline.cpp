@@ -95,7 +95,7 @@ Result<bool> needs_restore(const fs::path& folder, const ReviewerPackageBaseline
 
 Result<void> restore_package(ReviewerCandidateTestState& state, const ReviewerPackageBaseline& baseline) {
   const auto folder = fs::path(state.target_path) / baseline.package_name;
-  auto discarded = discard_tested_folder(state, folder, baseline);
+  auto discarded = discard_tested_folder(state, folder, baseline.snapshot_path);
   if (!baseline.present) return std::move(discarded).or_say("Unable to restore an empty reviewer baseline: ");
   TRY(std::move(discarded).or_say("Unable to clear reviewer package for recovery: "));
   TRY(copy_package_to_reviewer_baseline(baseline.snapshot_path, folder));

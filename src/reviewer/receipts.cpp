@@ -32,15 +32,13 @@ Result<ReviewerTestResult> submit_and_conclude(const ReviewerCandidateTestState&
     return ReviewerTestResult{
         .candidate_id = state.candidate_id,
         .status = receipt_waits,
-        .message = fmt::format("{} La validation de ce test attend encore son envoi.", acknowledged.error().message),
-        .quarantine_paths = state.quarantine_paths};
+        .message = fmt::format("{} La validation de ce test attend encore son envoi.", acknowledged.error().message)};
   TRY(purge_reviewer_cache_and_recovery_files(state));
   if (!acknowledged)
     return fail(
         "The previous reviewer authorization expired after Community was safely restored. Start Prepare again to run a "
         "new simulator test.");
   ReviewerTestResult result{state.candidate_id, "passed", std::string(passed), {}, acknowledged->receipt_sha256};
-  result.quarantine_paths = state.quarantine_paths;
   if (!acknowledged->approval_eligible) {
     result.status = "recorded-superseded";
     result.message = "La validation est scellée, mais un test plus récent doit être terminé avant approbation.";

@@ -14,11 +14,8 @@ struct ReviewerTestResult {
   std::string message;
   std::vector<std::string> lifecycle_checks;
   std::optional<std::string> receipt_sha256;
-  std::optional<std::vector<std::string>> quarantine_paths;
-  static constexpr RecordRules rules{.left_out = {"quarantine_paths"}};
 };
-BOOST_DESCRIBE_STRUCT(ReviewerTestResult, (),
-                      (candidate_id, status, message, lifecycle_checks, receipt_sha256, quarantine_paths))
+BOOST_DESCRIBE_STRUCT(ReviewerTestResult, (), (candidate_id, status, message, lifecycle_checks, receipt_sha256))
 
 struct ReviewerResumeState {
   std::string candidate_id;

@@ -123,8 +123,7 @@ Result<ReviewerTestResult> abandon_reviewer_candidate(const AbandonReviewerCandi
                             .status = "abandoned",
                             .message = has_only_records
                                            ? "La validation de ce test a été abandonnée. Community n’a pas été modifié."
-                                           : "Le test local a été abandonné et Community a été restauré.",
-                            .quarantine_paths = state->quarantine_paths};
+                                           : "Le test local a été abandonné et Community a été restauré."};
 }
 
 Result<void> recover_reviewer_test(const std::string& candidate_id) {

@@ -3,13 +3,8 @@
 #include <algorithm>
 
 #include "candidates/candidate_store.hpp"
-#include "install/package_folders.hpp"
 #include "operations/community_hold.hpp"
-#include "operations/managed_files.hpp"
-#include "operations/managed_folder.hpp"
-#include "operations/operation_journal.hpp"
 #include "operations/quarantine_folder.hpp"
-#include "registry/install_manifest.hpp"
 
 namespace hub {
 namespace {
@@ -47,7 +42,7 @@ bool bundle_package_folder_present(const fs::path& community, const std::vector<
   return std::ranges::any_of(package_names, [&](const auto& name) { return is_present(community / name); });
 }
 
-Result<std::vector<fs::path>> quarantine_bundle_package_folders(ReviewerCandidateTestState& state,
+Result<std::vector<fs::path>> quarantine_bundle_package_folders(const ReviewerCandidateTestState& state,
                                                                 const std::vector<std::string>& package_names) {
   const fs::path community = state.target_path;
   TRY(clear_reviewer_quarantine(state, {}).or_say("Unable to clear the previous reviewer quarantine: "));
@@ -75,32 +70,23 @@ Result<void> return_quarantined_bundle_package_folders(const fs::path& community
   return remove_empty_folder(moved.front().parent_path()).or_say("Unable to clear the reviewer quarantine root: ");
 }
 
-Result<void> discard_tested_folder(ReviewerCandidateTestState& state, const fs::path& folder,
-                                   const ReviewerPackageBaseline& baseline) {
-  const fs::path community = state.target_path;
-  TRY(const auto found, inspect_if_present(folder));  // a link that the user has put there is moved, not followed
-  if (!found) return {};
-  auto managed = read_managed_file_manifest(folder, baseline.package_name).value_or(std::vector<std::string>());
-  managed.emplace_back(marker_name);
-  if (!holds_only_own_work(folder, managed, baseline.snapshot_path)) {
-    TRY(const auto place, move_folder_to_quarantine(community, folder));
-    if (!state.quarantine_paths) state.quarantine_paths.emplace();
-    state.quarantine_paths->push_back(utf8_text(place));
-    return {};
-  }
-  // Renamed to a staging folder first: half deleted, its files could no longer be told from the user's.
-  TRY(const auto aside, reserve_folder_name(community, installing_prefix, baseline.package_name));
-  TRY(move_no_replace(folder, community / aside));
-  return remove_tree(community / aside);
+Result<void> discard_tested_folder(const ReviewerCandidateTestState& state, const fs::path& folder,
+                                   const fs::path& snapshot) {
+  TRY(const auto found, inspect_if_present(folder));
+  if (found && found->kind == EntryKind::folder) TRY(remove_file_if_present(folder / marker_name));
+  return discard_leftover(state.target_path, {folder, snapshot, /*may_hold_cut_copies=*/true});
 }
 
-Result<void> clear_reviewer_quarantine(ReviewerCandidateTestState& state,
+Result<void> clear_reviewer_quarantine(const ReviewerCandidateTestState& state,
                                        std::span<const ReviewerPackageBaseline> baselines) {
   const fs::path community = state.target_path;
   for (const auto& parent : {community.parent_path(), community}) {
     TRY(const auto quarantine, reviewer_quarantine_folder(parent, state.candidate_id));
-    for (const auto& baseline : baselines)
-      TRY(discard_tested_folder(state, quarantine / baseline.package_name, baseline));
+    for (const auto& entry : list_folder(quarantine).value_or(std::vector<FolderEntry>())) {
+      const auto baseline = std::ranges::find(baselines, entry.name, &ReviewerPackageBaseline::package_name);
+      const auto snapshot = baseline == baselines.end() ? fs::path() : fs::path(baseline->snapshot_path);
+      TRY(discard_tested_folder(state, quarantine / entry.name, snapshot));
+    }
     TRY(remove_tree(quarantine));
     TRY(clear_empty_reviewer_package_folder(quarantine.parent_path()));
   }

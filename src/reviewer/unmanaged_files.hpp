@@ -18,18 +18,17 @@ bool bundle_package_folder_present(const fs::path& community, const std::vector<
 
 /// Moves the folders that exist beside the Community folder, or into a hidden folder of it where no rename can leave
 /// it. Answers where they lie now.
-Result<std::vector<fs::path>> quarantine_bundle_package_folders(ReviewerCandidateTestState& state,
+Result<std::vector<fs::path>> quarantine_bundle_package_folders(const ReviewerCandidateTestState& state,
                                                                 const std::vector<std::string>& package_names);
 Result<void> return_quarantined_bundle_package_folders(const fs::path& community, const std::vector<fs::path>& moved);
 
-/// Deletes a package folder that the test is done with, if there is one. When the user has added or edited a file of
-/// their own since the baseline, the folder goes to the ordinary quarantine instead, where it stays; the state then
-/// names it, in memory.
-Result<void> discard_tested_folder(ReviewerCandidateTestState& state, const fs::path& folder,
-                                   const ReviewerPackageBaseline& baseline);
+/// Discards a package folder that the test is done with, if there is one (discard_leftover). `snapshot`: what returns
+/// in its place.
+Result<void> discard_tested_folder(const ReviewerCandidateTestState& state, const fs::path& folder,
+                                   const fs::path& snapshot);
 
-/// Discards these packages from the candidate's quarantine and deletes it, in both places, leaving no empty folder.
-Result<void> clear_reviewer_quarantine(ReviewerCandidateTestState& state,
+/// Discards the packages in the candidate's quarantine and deletes it, in both places, leaving no empty folder.
+Result<void> clear_reviewer_quarantine(const ReviewerCandidateTestState& state,
                                        std::span<const ReviewerPackageBaseline> baselines);
 
 }  // namespace hub

@@ -6,6 +6,7 @@
 
 #include "operations/activity_gate.hpp"
 #include "operations/progress.hpp"
+#include "operations/quarantine_folder.hpp"
 
 namespace hub {
 namespace {
@@ -29,7 +30,7 @@ std::string exception_answer(const Command& command, std::string_view cause) {
   return error_of(command, std::move(message));
 }
 
-std::string run_work(const Command& command, Work work, const Application& application) {
+std::string answer_of(const Command& command, Work work, const Application& application) {
   try {
     auto answer = work.run(application);
     return answer ? success(*std::move(answer)) : error_of(command, answer.error().message);
@@ -38,6 +39,15 @@ std::string run_work(const Command& command, Work work, const Application& appli
   } catch (...) {
     return exception_answer(command, "unknown exception");
   }
+}
+
+/// Whatever the outcome, the answer names the folders that were set aside.
+std::string run_work(const Command& command, Work work, const Application& application) {
+  quarantine_paths().clear();
+  auto answer = answer_of(command, std::move(work), application);
+  if (!quarantine_paths().empty())
+    answer.insert(answer.size() - 1, R"(,"quarantinePaths":)" + write_record(quarantine_paths()));
+  return answer;
 }
 
 Result<void> run_start_up(const std::function<Result<void>()>& start_up) {

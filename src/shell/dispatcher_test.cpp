@@ -7,6 +7,8 @@
 
 #include "operations/activity_gate.hpp"
 #include "operations/progress.hpp"
+#include "operations/quarantine_folder.hpp"
+#include "support/sandbox.hpp"
 
 namespace hub {
 namespace {
@@ -62,6 +64,25 @@ TEST(Dispatcher, AnswersAnExceptionAndReleasesTheGate) {
            {"in_order", R"("Lost.")"}})
     EXPECT_EQ(call(dispatcher, command).get(), fmt::format("{{\"error\":{}}}", answer));
   EXPECT_TRUE(HubUpdateActivity::begin());
+}
+
+TEST(Dispatcher, NamesTheFoldersThatACommandHasSetAsideWhateverItsOutcome) {
+  const TemporaryFolder data(memory_folder());
+  const auto set_aside = [&](bool fails) -> Result<void> {
+    put_file(data / "Community/P/tuned");
+    TRY(move_folder_to_quarantine(data / "Community", "P"));
+    return fails ? fail("Failed.") : Result<void>();
+  };
+  Dispatcher dispatcher({{.name = "set_aside", .in_order = true, .read = reads(set_aside, Argument<bool>{"fails"})},
+                         {.name = "next", .in_order = true, .read = reads([] { return Result<bool>(true); })}},
+                        {});
+  for (const auto& [fails, outcome] : {std::pair(true, R"({"error":"Failed.")"), {false, R"({"ok":null)"}}) {
+    const auto answer = call(dispatcher, "set_aside", fmt::format(R"({{"fails":{}}})", fails)).get();
+    EXPECT_TRUE(
+        answer.starts_with(fmt::format(R"({},"quarantinePaths":["{}/_talvena-)", outcome, data.path().native())))
+        << answer;
+    EXPECT_EQ(call(dispatcher, "next").get(), R"({"ok":true})");
+  }
 }
 
 TEST(Dispatcher, LetsNoOperationBeginWhileAnUpdateStarts) {
