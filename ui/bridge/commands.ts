@@ -8,7 +8,7 @@ import { safeFolderName } from '../lib/paths'
 import { hubVersion, isNative, webOrigin } from '../lib/settings'
 import { isUuidLower } from '../lib/uuid'
 import { HubNativeError, runtimeRequired, toHubNativeError } from './errors'
-import { invoke, isNativeRuntime, listen } from './host'
+import { invoke, isNativeRuntime, listen, type OnSetAside } from './host'
 import type {
   BridgeAddon,
   CommunityScanReport,
@@ -45,15 +45,20 @@ import type {
   SyncReason,
 } from './records'
 
-const invokeNativeCommand = async <Answer>(command: string, args?: object): Promise<Answer> => {
+const invokeNativeCommand = async <Answer>(
+  command: string,
+  args?: object,
+  onSetAside?: OnSetAside,
+): Promise<Answer> => {
   try {
-    return (await invoke(command, args)) as Answer
+    return (await invoke(command, args, onSetAside)) as Answer
   } catch (failure) {
     throw toHubNativeError(failure)
   }
 }
 
-const request = <Answer>(command: string, fields: object) => invokeNativeCommand<Answer>(command, { request: fields })
+const request = <Answer>(command: string, fields: object, onSetAside?: OnSetAside) =>
+  invokeNativeCommand<Answer>(command, { request: fields }, onSetAside)
 const requireNative = (message: string) => {
   if (!isNativeRuntime()) throw new Error(message)
 }
@@ -268,6 +273,7 @@ export const installAddon = async (
   target: SelectedTarget | null | undefined,
   operationId: string,
   queueItemId?: string,
+  onSetAside?: OnSetAside,
 ): Promise<NativeRegistryEntry[]> => {
   if (unhydratedCard(addon)) {
     throw new Error(translate('Chargez les informations vérifiées de cet add-on avant de l’installer.'))
@@ -303,8 +309,8 @@ export const installAddon = async (
   }
   return confirmNativeInstall(
     isProfileV2(undefined, source.formatVersion)
-      ? await request<NativeRegistryEntry[]>('install_addon_bundle', fields)
-      : [await request<NativeRegistryEntry>('install_addon_package', fields)],
+      ? await request<NativeRegistryEntry[]>('install_addon_bundle', fields, onSetAside)
+      : [await request<NativeRegistryEntry>('install_addon_package', fields, onSetAside)],
     addon,
     target,
   )
@@ -352,6 +358,7 @@ export const uninstallAddon = async (
   addon: Pick<BridgeAddon, 'package'>,
   target: SelectedTarget | null | undefined,
   installation?: NativeRegistryEntry,
+  onSetAside?: OnSetAside,
 ): Promise<void> => {
   const targetToken = installation?.targetToken || target?.targetToken
   const owner = installation ?? target
@@ -359,11 +366,12 @@ export const uninstallAddon = async (
     throw runtimeRequired(translate('La désinstallation fichier par fichier exige le Hub desktop.'))
   }
   const isBundle = isProfileV2(installation, addon.package.formatVersion)
-  await request(isBundle ? 'uninstall_addon_bundle' : 'uninstall_addon_package', {
+  const fields = {
     installationId: installation?.installationId,
     packageName: installation?.packageName ?? addon.package.rootFolder,
     targetToken,
-  })
+  }
+  await request(isBundle ? 'uninstall_addon_bundle' : 'uninstall_addon_package', fields, onSetAside)
 }
 
 export const cancelInstallOperation = async (operationId: string): Promise<void> => {
@@ -463,19 +471,19 @@ export const testReviewerCandidate = (
   phase: ReviewerPhase,
   targetSimulatorId: SimulatorId,
   targetToken: string,
-): Promise<ReviewerTestResult> =>
-  request('test_reviewer_candidate', {
-    candidateId,
-    operationId,
-    phase,
-    targetSimulatorId,
-    targetToken,
-    humanSimulatorTestConfirmed: phase === 'finalize',
-  })
+  onSetAside?: OnSetAside,
+): Promise<ReviewerTestResult> => {
+  const humanSimulatorTestConfirmed = phase === 'finalize'
+  const fields = { candidateId, operationId, phase, targetSimulatorId, targetToken, humanSimulatorTestConfirmed }
+  return request('test_reviewer_candidate', fields, onSetAside)
+}
 
 /** Refused while a receipt waits to be sent, unless that may be lost. */
-export const abandonReviewerCandidate = (candidateId: string, discardsReceipt = false): Promise<ReviewerTestResult> =>
-  request('abandon_reviewer_candidate', { candidateId, discardsReceipt })
+export const abandonReviewerCandidate = (
+  candidateId: string,
+  discardsReceipt = false,
+  onSetAside?: OnSetAside,
+): Promise<ReviewerTestResult> => request('abandon_reviewer_candidate', { candidateId, discardsReceipt }, onSetAside)
 
 // ---- update of the Hub itself -----------------------------------------------------------------------------------
 

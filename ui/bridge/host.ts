@@ -11,17 +11,20 @@ declare global {
   }
 }
 
-type Answer = { ok: unknown } | { error: unknown }
+type Answer = ({ ok: unknown } | { error: unknown }) & { quarantinePaths?: string[] }
+/** Hears where a command has set files of the user's aside, even if it fails then. */
+export type OnSetAside = (quarantinePaths: string[]) => void
 type Handler = (payload: unknown) => void
 
 /** False in an ordinary browser, where there is no native side. */
 export const isNativeRuntime = (): boolean => globalThis.window?.hubCall !== undefined
 
 /** Returns the command's value, or throws its error value as the native side wrote it. */
-export const invoke = async (command: string, args: object = {}): Promise<unknown> => {
+export const invoke = async (command: string, args: object = {}, onSetAside?: OnSetAside): Promise<unknown> => {
   const call = globalThis.window?.hubCall
   if (!call) throw new Error('The native side of Talvena Hub is not available.')
   const answer = JSON.parse(await call(JSON.stringify({ command, args }))) as Answer
+  if (answer.quarantinePaths) onSetAside?.(answer.quarantinePaths)
   if ('error' in answer) throw answer.error
   return answer.ok
 }

@@ -73,8 +73,6 @@ export type NativeRegistryEntry = {
   integrityState: 'current' | 'repair' | 'incomplete' | 'unavailable' | 'unknown'
   /** Only in the answer to an install: where an older version remains that it could not remove. */
   remainingFolders?: string[]
-  /** Only in the answer to an install: where it has set the user's previous copy aside. */
-  quarantinePaths?: string[]
 }
 
 // ---- signed catalogue -------------------------------------------------------------------------------------------
@@ -313,7 +311,6 @@ export type ReviewerTestResult = {
   message: string
   lifecycleChecks: string[]
   receiptSha256?: Maybe<string>
-  quarantinePaths?: string[]
 }
 
 // ---- update of the Hub itself -----------------------------------------------------------------------------------

@@ -132,12 +132,11 @@ const execute = async (install: Checked): Promise<InstallResult> => {
   let result: InstallResult = { ok: true }
   try {
     install.onStart?.(id)
-    const entries = await installAddon(addon, target, id, queueItemId)
+    const entries = await installAddon(addon, target, id, queueItemId, operation.setAside)
     recordInstall(entries)
     followReplacement(install, entries)
     refreshDownloadCacheStatus()
     syncInstallations(action)
-    operation.update({ quarantinePaths: entries.flatMap(({ quarantinePaths = [] }) => quarantinePaths) })
     operation.finish('done', translate(doneMessages[action]), doneDetail(entries))
   } catch (failure) {
     const text = failureText(failure, install)

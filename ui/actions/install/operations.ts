@@ -50,6 +50,7 @@ export const startOperation = (operation: Omit<NewOperation, 'status'>, opensDra
   return {
     id: operation.id,
     update: (changes: Partial<NewOperation>) => updateOperation(operation.id, changes),
+    setAside: (quarantinePaths: readonly string[]) => updateOperation(operation.id, { quarantinePaths }),
     finish: (status: Exclude<OperationRecord['status'], 'running'>, message: string, detail?: string) =>
       updateOperation(operation.id, { status, message, detail }),
   }

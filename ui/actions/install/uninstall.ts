@@ -90,7 +90,7 @@ const confirmAndRemove = async (addon: InstalledAddon, installation: NativeRegis
     message: translate('Suppression'),
   })
   try {
-    await uninstallAddon(addon, undefined, installation)
+    await uninstallAddon(addon, undefined, installation, operation.setAside)
     recordUninstall(installation, addon.package.formatVersion)
     syncInstallations('uninstall')
     operation.finish('done', translate('Désinstallé'))

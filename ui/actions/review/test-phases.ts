@@ -14,7 +14,7 @@ import { hub, type Notice } from '../../state/hub-state'
 import { clearNotice, showFailure, showNotice } from '../../state/navigation'
 import { askUser } from '../../state/question'
 import { privateCandidates, reviewerScopeKey } from '../../state/review'
-import { startOperation } from '../install/operations'
+import { type StartedOperation, startOperation } from '../install/operations'
 import { reloadRegistry } from '../install/registry'
 import { chooseTargets } from '../install/target-choice'
 import { uninstallInstallation } from '../install/uninstall'
@@ -120,9 +120,10 @@ const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Pr
   const operation = startOperation({ ...head, message: translate(running), detail, canCancel: phase !== 'uninstall' })
   let result: ReviewerTestResult | undefined
   try {
-    result = await testReviewerCandidate(candidate.candidateId, head.id, phase, target.simulatorId, target.targetToken)
+    const { candidateId } = candidate
+    const { simulatorId, targetToken } = target
+    result = await testReviewerCandidate(candidateId, head.id, phase, simulatorId, targetToken, operation.setAside)
     const receipt = result.receiptSha256 ? translate`Reçu SHA-256 ${result.receiptSha256}` : undefined
-    operation.update({ quarantinePaths: result.quarantinePaths })
     if (result.status === 'receipt-pending')
       throw toHubNativeError({ message: result.message, code: 'receipt_pending' })
     if (result.status !== 'abandoned') operation.finish('done', done ? translate(done) : result.message, receipt)
@@ -151,16 +152,19 @@ export const runReviewerPhase = async (candidate: HubReviewCandidate, phase: Rev
 }
 
 /** Undefined if the user keeps a test that has only its receipt left to send. */
-const abandon = async (candidateId: string): Promise<ReviewerTestResult | undefined> => {
+const abandon = async (
+  candidateId: string,
+  { setAside }: StartedOperation,
+): Promise<ReviewerTestResult | undefined> => {
   try {
-    return await abandonReviewerCandidate(candidateId)
+    return await abandonReviewerCandidate(candidateId, false, setAside)
   } catch (failure) {
     if (!isReceiptPending(failure)) throw failure
     const text = translate(
       'Ce test est terminé et Community est déjà restauré, mais Talvena n’a pas encore reçu sa validation. Si vous l’abandonnez, cette preuve est perdue et le test est à refaire.',
     )
     const isLost = await askUser({ label: translate('Abandonner la validation'), text })
-    return isLost ? abandonReviewerCandidate(candidateId, true) : undefined
+    return isLost ? abandonReviewerCandidate(candidateId, true, setAside) : undefined
   }
 }
 
@@ -188,8 +192,7 @@ const abandonLocalTest = async (tested: Tested): Promise<void> => {
       message: translate('Restauration de l’état précédent…'),
     })
     try {
-      result = await abandon(tested.candidateId)
-      operation.update({ quarantinePaths: result?.quarantinePaths })
+      result = await abandon(tested.candidateId, operation)
       if (result) operation.finish('done', result.message)
       else operation.finish('cancelled', translate('Opération annulée.'))
     } catch (failure) {

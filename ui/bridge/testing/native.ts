@@ -10,11 +10,16 @@ const formOf = (command: string, answer: unknown) =>
   command === 'get_installed_addons' && Array.isArray(answer) ? { revision: '', entries: answer } : answer
 
 const createFake = () => {
+  /** Every answer names these as set aside. */
+  const quarantinePaths: string[] = []
+  const answerText = (outcome: object) =>
+    JSON.stringify(quarantinePaths.length > 0 ? { ...outcome, quarantinePaths } : outcome)
   const answers: Answers = { 'shell:ready': null }
   const calls: Call[] = []
   const inputOf = ({ args }: Call) => args.request ?? args
   return {
     answers,
+    quarantinePaths,
     calls,
     commands: () => calls.map(({ command }) => command),
     /** What each call of the command was given. */
@@ -28,9 +33,9 @@ const createFake = () => {
         if (!(call.command in answers)) throw new Error(`No answer to ${call.command}`)
         const answer = answers[call.command]
         const value = typeof answer === 'function' ? await answer(inputOf(call)) : answer
-        return JSON.stringify({ ok: formOf(call.command, value) ?? null })
+        return answerText({ ok: formOf(call.command, value) ?? null })
       } catch (failure) {
-        return JSON.stringify({ error: failure instanceof Error ? failure.message : failure })
+        return answerText({ error: failure instanceof Error ? failure.message : failure })
       }
     },
   }

@@ -58,6 +58,8 @@ export default {
   'État local synchronisé.': 'Local state synchronised.',
 
   // files and the catalogue
+  'Un autre disque ou dossier est monté dans cet add-on : {0}. Démontez-le, puis réessayez.':
+    'Another disk or folder is mounted inside this add-on: {0}. Unmount it, then try again.',
   'L’opération a été interrompue. Relancez le Hub pour vérifier son état avant de réessayer.':
     'The operation was interrupted. Restart the Hub to check its state before trying again.',
   'L’ancien accès au catalogue a été retiré. Actualisez le catalogue du Hub.':

@@ -81,6 +81,16 @@ test('an installation that the catalogue does not list can be uninstalled', asyn
   expect(native.requests('uninstall_addon_bundle')).toEqual([{ installationId, packageName, targetToken }])
 })
 
+test('an uninstall that fails still says where it has set edited files aside', async () => {
+  native.answers.uninstall_addon_package = () => Promise.reject(new Error('Le disque est plein.'))
+  native.quarantinePaths.push('/sim/aside/pkg')
+  show({ installedRegistry: indexRegistryEntries([makeEntry(addon)]) })
+  await press('Désinstaller')
+  await press('Désinstaller', await screen.findByRole('dialog'))
+  await waitFor(() => expect(hub.getState().operations[0]?.status).toBe('error'))
+  expect(hub.getState().operations[0]?.quarantinePaths).toEqual(['/sim/aside/pkg'])
+})
+
 test('a folder that belongs to another version by now stays listed when its old bundle is uninstalled', async () => {
   const updated = makeEntry(addon, { installationId: 'updated', packageName: 'updated' })
   const old = makeEntry(addon, { packageProfile: 'tvpkg-2', version: '0.9' })

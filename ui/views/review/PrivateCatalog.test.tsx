@@ -180,8 +180,9 @@ const corrected = {
 test('a corrected version is installed after the one in its way has been abandoned, though it is not listed', async () => {
   Object.assign(native.answers, {
     detect_msfs_community_folders: [msfs2024],
-    abandon_reviewer_candidate: { ...underTest, status: 'abandoned', quarantinePaths: ['/sim/aside/fjord'] },
+    abandon_reviewer_candidate: { ...underTest, status: 'abandoned' },
   })
+  native.quarantinePaths.push('/sim/aside/fjord')
   await offer(corrected)
   act(() => openCandidate(corrected.candidateId))
   const install = async () => {
@@ -203,12 +204,8 @@ test('a corrected version is installed after the one in its way has been abandon
 
 test('a receipt that waits is lost only after a question of its own, and hides no files that were set aside', async () => {
   const quarantinePaths = ['/sim/aside/fjord']
-  native.answers.test_reviewer_candidate = {
-    ...underTest,
-    status: 'receipt-pending',
-    message: 'HTTP 403',
-    quarantinePaths,
-  }
+  native.quarantinePaths.push(...quarantinePaths)
+  native.answers.test_reviewer_candidate = { ...underTest, status: 'receipt-pending', message: 'HTTP 403' }
   await confirm('Finaliser après mon essai')
   await idle()
   expect(hub.getState().operations[0]).toMatchObject({ status: 'error', quarantinePaths })
