@@ -8,6 +8,7 @@
 
 #include "base/digest.hpp"
 #include "base/limits.hpp"
+#include "base/one_of.hpp"
 #include "base/path_rules.hpp"
 #include "operations/progress.hpp"
 #include "platform/jobs.hpp"
@@ -25,13 +26,19 @@ struct ManagedFile {
   std::string path;
   fs::path file;
   std::optional<HashedFile> expected;  // nothing when the inventory has no sound values for it
-  enum { sound, missing, corrupt, repeated } state = sound;
+  enum { sound, missing, corrupt, repeated, unreadable } state = sound;
 };
 
 struct ScannedFolder {
   CommunityScanEntry entry;
   std::optional<std::vector<ManagedFile>> files;  // of a folder with an inventory
+  bool unreadable = false;                        // something in it, which tells nothing about the add-on
 };
+
+/// The disk or its permissions forbid a look. What is absent or no regular file is missing instead.
+bool is_unreadable(const Failure& failure) {
+  return failure.system_code && !is_not_found(failure) && !is_one_of(failure.system_code, {EFBIG, EISDIR, EINVAL});
+}
 
 /// Finds the add-on that a folder belongs to. Of several that fit, the first of the request counts.
 class RequestedPackages {
@@ -60,7 +67,8 @@ class RequestedPackages {
   Places by_name_, by_addon_;
 };
 
-void check_required_files(CommunityScanEntry& entry, const fs::path& folder, const ScanPackageRequest& package) {
+void check_required_files(ScannedFolder& scanned, const fs::path& folder, const ScanPackageRequest& package) {
+  auto& entry = scanned.entry;
   std::vector<std::string> wanted{std::string(install_manifest_name)};
   wanted.insert(wanted.end(), package.required_files.begin(), package.required_files.end());
   std::unordered_set<std::string> seen;
@@ -68,7 +76,10 @@ void check_required_files(CommunityScanEntry& entry, const fs::path& folder, con
     const auto path = normalize_managed_relative_path(file);
     if (!path || !seen.insert(*path).second) continue;
     entry.required_files.push_back(package.package_name + '/' + *path);
-    if (!is_file(child_in_any_case(folder, *path))) entry.missing_required_files.push_back(entry.required_files.back());
+    const auto opened = FileReader::open(child_in_any_case(folder, *path));
+    if (opened) continue;
+    entry.missing_required_files.push_back(entry.required_files.back());
+    scanned.unreadable |= is_unreadable(opened.error());
   }
 }
 
@@ -99,28 +110,28 @@ std::vector<ManagedFile> list_managed_files(const Json::Array& inventory, const 
 }
 
 /// Some systems store names in NFD, so the name on disk may differ from the manifest's.
-void find_other_spellings(std::vector<ManagedFile>& files, const fs::path& folder, const std::string& name) {
+Result<void> find_other_spellings(std::vector<ManagedFile>& files, const fs::path& folder, const std::string& name) {
   const auto is_lost = [](const ManagedFile& file) {
     return std::ranges::any_of(file.path, [](unsigned char c) { return c >= 0x80; }) && !is_file(file.file);
   };
-  if (std::ranges::none_of(files, is_lost)) return;
-  const auto found = inventory_managed_package_folder(folder);
-  if (!found) return;
+  if (std::ranges::none_of(files, is_lost)) return {};
+  TRY(const auto found, inventory_managed_package_folder(folder));
   std::unordered_map<std::string, const PackageFile*> by_path;
-  for (const auto& file : *found) by_path.emplace(name + '/' + file.path, &file);
+  for (const auto& file : found) by_path.emplace(name + '/' + file.path, &file);
   for (auto& file : files)
     if (const auto other = by_path.find(file.path); other != by_path.end()) file.file = folder / other->second->on_disk;
+  return {};
 }
 
 ScannedFolder read_folder(const fs::path& community, const std::string& name, const RequestedPackages& packages) {
   const auto folder = community / name;
   const auto manifest = read_package_manifest(folder);
-  const auto installed = read_optional_json_document(folder / install_manifest_name);
+  auto read = read_record_file<Json>(folder / install_manifest_name, limits::install_manifest, {});
+  const auto installed = std::move(read).value_or(std::nullopt);
   const auto text_in = [](const std::optional<Json>& document, std::string_view key) {
     return document ? document->text(key) : std::nullopt;
   };
   ScannedFolder scanned{.entry = {.name = utf8_text(name),
-                                  .path = utf8_text(folder),
                                   .has_manifest = manifest.has_value(),
                                   .manifest_title = text_in(manifest, "title"),
                                   .manifest_version = text_in(manifest, "package_version").or_else([&] {
@@ -129,24 +140,22 @@ ScannedFolder read_folder(const fs::path& community, const std::string& name, co
                                   .manifest_package_name = text_in(manifest, "package_name"),
                                   .has_talvena_install = installed.has_value(),
                                   .talvena_addon_id = text_in(installed, "id"),
-                                  .talvena_version = text_in(installed, "version")}};
-  if (const auto* package = packages.find(scanned.entry)) check_required_files(scanned.entry, folder, *package);
+                                  .talvena_version = text_in(installed, "version")},
+                        .unreadable = !read && is_unreadable(read.error())};
+  if (const auto* package = packages.find(scanned.entry)) check_required_files(scanned, folder, *package);
   if (const auto* inventory = installed ? installed->find<Json::Array>("managedFileInventory") : nullptr) {
     scanned.files = list_managed_files(*inventory, folder, scanned.entry.name);
-    find_other_spellings(*scanned.files, folder, scanned.entry.name);
+    const auto spelled = find_other_spellings(*scanned.files, folder, scanned.entry.name);
+    scanned.unreadable |= !spelled && is_unreadable(spelled.error());
   }
   return scanned;
 }
 
 void check(ManagedFile& file, const std::stop_token& cancelled) {
   if (file.state == ManagedFile::repeated) return;
-  if (!is_file(file.file)) {
-    file.state = ManagedFile::missing;
-    return;
-  }
-  const auto found = file.expected ? hash_file_with_size(file.file, cancelled) : fail("nothing to compare with");
-  if (!found || found->sha256 != file.expected->sha256 || found->size != file.expected->size)
-    file.state = ManagedFile::corrupt;
+  const auto found = hash_file_with_size(file.file, cancelled);
+  if (!found) file.state = is_unreadable(found.error()) ? ManagedFile::unreadable : ManagedFile::missing;
+  else if (file.expected != *found) file.state = ManagedFile::corrupt;
 }
 
 /// The files of all folders form one work list, so that no core waits for a large folder. Reports how many folders have
@@ -192,6 +201,12 @@ void sort_and_unite(std::vector<std::string>& paths) {
 
 CommunityScanEntry result_of(ScannedFolder folder) {
   auto& entry = folder.entry;
+  const auto is_unreadable = [](const ManagedFile& file) { return file.state == ManagedFile::unreadable; };
+  if (folder.unreadable || (folder.files && std::ranges::any_of(*folder.files, is_unreadable))) {
+    entry.required_files.clear();
+    entry.missing_required_files.clear();
+    return entry;
+  }
   if (!folder.files) return entry;
   for (auto& file : *folder.files) {
     if (file.state == ManagedFile::missing) entry.missing_required_files.push_back(file.path);
@@ -240,7 +255,10 @@ Result<CommunityScanReport> scan_community_folder(const ScanCommunityRequest& re
                                                   const Application* application) {
   InstallProgressReporter reporter(application, std::move(operation_id), "community", "");
   TRY(const auto selected, resolve_selected_community_folder(request.target_token));
-  const auto& community = selected.folder;
+  // Paths through the descriptor stay in this folder: once its disk has gone, they fail with an I/O error, while its
+  // mount point would look like a folder without files.
+  TRY(const auto opened, OpenFolder::open(selected.folder).or_say("Unable to read Community folder: "));
+  const auto community = opened.path();
   TRY(auto items, list_folder(community).or_say("Unable to read Community folder: "));
   std::erase_if(items, [&](const FolderEntry& item) {
     return item.kind != EntryKind::folder && !(item.kind == EntryKind::other && is_folder(community / item.name));
@@ -251,16 +269,20 @@ Result<CommunityScanReport> scan_community_folder(const ScanCommunityRequest& re
   ignore(on_all_cores(items.size(),
                       [&](std::size_t i) {
                         folders[i] = read_folder(community, items[i].name, packages);
+                        folders[i].entry.path = utf8_text(selected.folder / items[i].name);
                         return Result<void>();
                       }),
-         "what can't be read counts as absent");
+         "each folder says what can't be read");
   check_all(folders, reporter);
   TRY(stop_if_operation_cancelled(reporter));
+  std::error_code gone;
+  if (!fs::equivalent(selected.folder, community, gone))
+    return fail("The selected Community target is not an available folder.");
   CommunityScanReport report{.scanned_at = now_rfc3339(),
-                             .target_name = community_folder_name(community),
+                             .target_name = community_folder_name(selected.folder),
                              .message = fmt::format("{} folder(s) detected.", folders.size())};
   for (auto& folder : folders) report.folders.push_back(result_of(std::move(folder)));
-  TRY(record_integrity(community, report));
+  TRY(record_integrity(selected.folder, report));
   return report;
 }
 

@@ -36,8 +36,9 @@ struct CommunityScanReport {
 };
 BOOST_DESCRIBE_STRUCT(CommunityScanReport, (), (scanned_at, target_name, can_scan, message, folders))
 
-/// Every registry entry of the folder gets the state that was found. The application hears how many folders have been
-/// read. A scan that is cancelled changes nothing.
+/// Every registry entry of the folder gets the state that was found. An add-on with a file that can't be read keeps its
+/// known state, and its lists are empty. The application hears how many folders have been read. A scan that is
+/// cancelled, or whose folder is another one at its end, changes nothing.
 Result<CommunityScanReport> scan_community_folder(const ScanCommunityRequest& request, std::string operation_id = {},
                                                   const Application* application = nullptr);
 

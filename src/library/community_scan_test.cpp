@@ -6,6 +6,7 @@
 #include "operations/progress.hpp"
 #include "registry/registry_updates.hpp"
 #include "support/installed_examples.hpp"
+#include "support/ordinary_user.hpp"
 
 namespace hub {
 namespace {
@@ -108,6 +109,52 @@ TEST_F(CommunityScan, TellsTheRegistryWhatItFound) {
     EXPECT_EQ(entry.integrity_state, name == "x" ? "unknown" : name == "adopted" ? "incomplete" : name);
     EXPECT_EQ(entry.checked_at, entry.package_name == "x" ? "" : report->scanned_at);
   }
+}
+
+TEST_F(CommunityScan, ADiskThatGoesMeanwhileCostsNoKnownState) {
+  as_ordinary_user([&] {
+    fs::create_directory(simulator_.home / "disk");
+    for (const bool comes_back : {false, true}) {
+      std::optional<Mount> disk;
+      const auto connect = [&] { disk.emplace(simulator_.home / "disk", simulator_.community); };
+      connect();
+      simulator_.install("a", {"1", "2"});
+      ASSERT_TRUE(replace_registry_records(
+          simulator_.community, {{.installation_id = "a", .package_name = "a", .integrity_state = "unknown"}}));
+      const Application application{.emit = [&](std::string_view, const std::string& payload) {
+        if (disk) disk.reset();  // before the first file is read
+        else if (comes_back && payload.contains(R"("progress":100)")) connect();
+      }};
+      const auto report = scan_community_folder({simulator_.token, {}}, "scan", &application);
+      EXPECT_EQ(report ? "" : report.error().message,
+                comes_back ? "" : "The selected Community target is not an available folder.");
+      EXPECT_EQ(read_native_registry()->document.entries.front().integrity_state, comes_back ? "current" : "unknown");
+    }
+  });
+}
+
+TEST_F(CommunityScan, AnAddOnThatCannotBeReadKeepsItsKnownState) {
+  as_ordinary_user([&] {
+    std::vector<NativeRegistryEntry> records;
+    std::vector<ScanPackageRequest> requested;
+    for (const std::string name : {"folder", "manifest", "readable", "file"}) {
+      simulator_.install(name, {"a", "b"});
+      fs::remove(simulator_.community / name / "b");
+      records.push_back({.installation_id = name, .package_name = name, .integrity_state = "current"});
+      requested.push_back({"", name, {"a", "b"}});
+    }
+    ASSERT_TRUE(replace_registry_records(simulator_.community, records));
+    const auto unreadable = {simulator_.community / "folder", simulator_.community / "manifest/talvena-install.json",
+                             simulator_.community / "file/a"};
+    for (const auto& path : unreadable) fs::permissions(path, fs::perms::none);
+    const auto report = scan_community_folder({simulator_.token, requested});
+    for (const auto& path : unreadable) fs::permissions(path, fs::perms::owner_all);
+    const auto registry = read_native_registry();
+    for (const auto& entry : registry->document.entries)
+      EXPECT_EQ(entry.integrity_state, entry.package_name == "readable" ? "incomplete" : "current");
+    for (const auto& entry : report->folders)
+      EXPECT_EQ(joined(entry.missing_required_files), entry.name == "readable" ? "readable/b" : "");
+  });
 }
 
 TEST_F(CommunityScan, CountsWhatItHasReadAndChangesNothingOnceCancelled) {
