@@ -6,9 +6,11 @@
 #include "downloads/commands.hpp"
 #include "downloads/maintenance.hpp"
 #include "operations/activity_gate.hpp"
+#include "packages/extraction.hpp"
 #include "platform/user_folders.hpp"
 #include "support/hub_call.hpp"
-#include "support/sandbox.hpp"
+#include "support/install_examples.hpp"
+#include "support/ordinary_user.hpp"
 
 namespace hub {
 namespace {
@@ -46,6 +48,26 @@ TEST_F(Caches, ThePackageCacheIsPrunedToTheRequestedSize) {
               HasSubstr(R"("packageCount":1,"totalBytes":5,)"));
   EXPECT_THAT(hub.call("prune_download_cache", R"({"request":{"maxBytes":4}})"),
               HasSubstr("0 cached package archive(s)."));
+}
+
+TEST_F(Caches, AnArchiveMakesRoomForWhatAnInstallUnpacks) {
+  as_ordinary_user([&] {
+    constexpr std::size_t mib = 1 << 20;
+    SmallDisk disk(folder.path(), disk_space_margin + 20 * mib);
+    std::string content;
+    for (int i = 0; content.size() < 3 * mib; ++i) content += sha256_lower_hex(std::to_string(i));
+    const Files files{{"a.txt", content}};
+    for (const auto& package : {single_package("1.0.0", files), bundle_package("1.0.0", {{"A", files}})}) {
+      const CachedExample example(package);
+      put_file(archive, std::string(2 * mib, 'x'));
+      fs::create_directories(folder / "Community");
+      disk.fill(/*left=*/disk_space_margin + 2 * mib);
+      const auto installed = example.install(folder / "Community");
+      EXPECT_TRUE(installed) << installed.error().message;
+      EXPECT_FALSE(is_present(archive));
+      disk.free();
+    }
+  });
 }
 
 TEST_F(Caches, ADownloadThatIsGivenUpLosesItsPartialFile) {

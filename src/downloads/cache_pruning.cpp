@@ -76,12 +76,13 @@ std::string cache_admission_key(const fs::path& archive) { return "cache:" + to_
 Result<void> prune_package_cache(const fs::path& cache, PruningRules rules) {
   const std::lock_guard cleaning(cache_cleaning_lock());
   TRY(const auto entries, list_cache_entries(cache));
-  std::uint64_t total = 0, archives = 0;
+  std::uint64_t total = 0, unused = 0;
   for (const auto& entry : entries) {
     total += entry.counted_bytes;
-    if (entry.path.extension() == ".zip") archives += entry.counted_bytes;
+    if (entry.path.extension() == ".zip" && try_acquire_transfer_slot(cache_admission_key(entry.path)))
+      unused += entry.counted_bytes;
   }
-  if (rules.shortage <= archives) rules.max_bytes = std::min(rules.max_bytes, total - rules.shortage);
+  if (rules.shortage <= unused) rules.max_bytes = std::min(rules.max_bytes, total - rules.shortage);
   for (const auto& entry : entries) {
     if (!should_remove(entry.path, entry.modified, total, rules)) continue;  // most stay: don't take their slots
     TRY(const bool removed, prune_entry(entry.path, total, rules));

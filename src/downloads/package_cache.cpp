@@ -198,14 +198,19 @@ Result<void> make_room_for_download(const fs::path& partial, std::uint64_t size,
   TRY(const auto there, inspect(community).or_say("Unable to inspect Community folder: "));
   const bool is_same_disk = here.device == there.device;
   const auto needed = missing + (is_same_disk ? unpacked : 0);
-  TRY(const auto available, free_space(folder).or_say("Unable to inspect available install disk space: "));
-  if (available < needed) {
-    TRY(const auto cache, resolve_package_cache_folder());
-    ignore(prune_package_cache(cache, {.shortage = needed - available}), "whether there is room is checked next");
-  }
+  make_room_from_cache(needed, folder);
   if (is_same_disk) return require_disk_space(needed, community);
   TRY(require_disk_space(missing, folder).or_say("Unable to download the package: "));
   return require_disk_space(unpacked, community);
+}
+
+void make_room_from_cache(std::uint64_t required, const fs::path& folder) {
+  const auto cache = resolve_package_cache_folder();
+  const auto available = free_space(folder);
+  if (!cache || !available || *available >= required) return;
+  const auto here = inspect(*cache), there = inspect(folder);
+  if (here && there && here->device == there->device)
+    ignore(prune_package_cache(*cache, {.shortage = required - *available}), "whether there is room is checked next");
 }
 
 Result<HashedFile> hash_package_archive(const fs::path& file, InstallProgressReporter& reporter,

@@ -41,6 +41,10 @@ Result<CachedPackageArchive> fetch_package_through_cache(const PackageFetch& fet
 Result<void> make_room_for_download(const fs::path& partial, std::uint64_t size, const fs::path& community,
                                     std::uint64_t min_unpacked_size = 0);
 
+/// The oldest archives in the cache that are not in use give way, as far as `folder` lacks free bytes and lies on the
+/// same disk. Whether there is room then is for the caller to check.
+void make_room_from_cache(std::uint64_t required, const fs::path& folder);
+
 struct HashProgress {
   std::string stage;
   std::uint64_t start = 0, end = 0;

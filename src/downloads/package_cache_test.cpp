@@ -219,7 +219,9 @@ TEST_F(PackageCache, ClearingSparesAnArchiveInUse) {
   {
     LoggedOperation operation;
     const auto in_use = fetch_package_through_cache(fetch, operation.reporter);
-    put("example", '1', ".zip", 1, 0s);
+    const auto unused = put("example", '1', ".zip", 1, 0s);
+    EXPECT_TRUE(prune_package_cache(cache, {.shortage = 2}));
+    EXPECT_TRUE(is_present(cache / unused)) << "it would not be enough";
     EXPECT_TRUE(prune_package_cache(cache, {.clear = true}));
     EXPECT_THAT(files(), UnorderedElementsAreArray({"example/" + sha256 + ".zip", "example/" + sha256 + ".json"}));
   }

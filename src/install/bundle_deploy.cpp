@@ -35,8 +35,8 @@ Result<PreparedBundlePackage> prepare_bundle_package(InstallRun& run, OpenedPack
   TRY(auto staging, StagingFolder::create(run.community, name, "Unable to create bundle staging folder: "));
   const auto& folder = staging.path();
   run.unpacked_from = inspect(folder).value_or(EntryStatus()).changed;
-  TRY(auto extracted,
-      extract_validated_package(archive, folder, name, run.authorization, run.logical_target, run.reporter));
+  TRY(auto extracted, extract_validated_package(archive, folder, name, run.authorization, run.logical_target,
+                                                run.reporter, make_room_from_cache));
   TRY(validate_msfs_package_layout(folder, std::nullopt, extracted.signed_inventory()));
   TRY(auto entry, record_extracted_package(run, name, folder, std::move(extracted.inventory)));
   TRY(write_bundle_manifest(folder, run, entry, destinations));

@@ -45,8 +45,8 @@ Result<NativeRegistryEntry> stage_package(InstallRun& run, const fs::path& stagi
   run.installed_at = now_rfc3339();
   run.unpacked_from = inspect(staging).value_or(EntryStatus()).changed;
   TRY(auto package, open_archive(run));
-  TRY(auto extracted,
-      extract_validated_package(package, staging, name, run.authorization, run.logical_target, run.reporter));
+  TRY(auto extracted, extract_validated_package(package, staging, name, run.authorization, run.logical_target,
+                                                run.reporter, make_room_from_cache));
   TRY(const auto required, required_files(run));
   TRY(validate_msfs_package_layout(staging, run.request.version, extracted.signed_inventory()));
 

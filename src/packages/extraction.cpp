@@ -20,12 +20,13 @@ Result<FileReader> open_package_archive(const fs::path& archive) {
 }
 
 /// The total declared size, after checking that the disk has space for it.
-Result<std::uint64_t> require_space_for(const ExtractionPlan& plan, const fs::path& folder) {
+Result<std::uint64_t> require_space_for(const ExtractionPlan& plan, const fs::path& folder, MakeRoom* make_room) {
   std::uint64_t total = 0, required = 0;
   for (const auto& file : plan)
     if (__builtin_add_overflow(total, file.size_bytes, &total)) return fail("Install disk space requirement overflow.");
   if (__builtin_add_overflow(total, disk_space_margin, &required))
     return fail("Install disk space requirement overflow.");
+  if (make_room) make_room(required, folder);
   TRY(require_disk_space(required, folder));
   return total;
 }
@@ -193,9 +194,10 @@ Result<OpenedPackage> open_package(const fs::path& archive, const PackageIdentit
 Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const fs::path& staging_folder,
                                                    std::string_view package_name,
                                                    const SignedInstallAuthorization& authorization,
-                                                   std::string_view logical_target, InstallProgressReporter& reporter) {
+                                                   std::string_view logical_target, InstallProgressReporter& reporter,
+                                                   MakeRoom* make_room) {
   TRY(auto plan, validate_signed_package_archive(package, package_name, authorization, logical_target));
-  TRY(const auto bytes, require_space_for(plan, staging_folder));
+  TRY(const auto bytes, require_space_for(plan, staging_folder, make_room));
   if (plan.empty()) return fail("Archive does not contain installable files.");
   TRY(const auto staging, OpenFolder::open(staging_folder).or_say("Unable to create managed directory: "));
   auto signed_plan = unify_folder_spellings(plan);

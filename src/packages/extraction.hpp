@@ -24,10 +24,14 @@ Result<void> require_disk_space(std::uint64_t required, const fs::path& folder);
 Result<OpenedPackage> open_package(const fs::path& archive, const PackageIdentity& identity,
                                    const SignedInstallAuthorization& authorization);
 
+/// Called before the free space is checked, with the same arguments as require_disk_space().
+using MakeRoom = void(std::uint64_t required, const fs::path& folder);
+
 /// `staging_folder`: the future package folder, empty.
 Result<ExtractedPackage> extract_validated_package(OpenedPackage& package, const fs::path& staging_folder,
                                                    std::string_view package_name,
                                                    const SignedInstallAuthorization& authorization,
-                                                   std::string_view logical_target, InstallProgressReporter& reporter);
+                                                   std::string_view logical_target, InstallProgressReporter& reporter,
+                                                   MakeRoom* make_room = nullptr);
 
 }  // namespace hub
