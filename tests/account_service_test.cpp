@@ -90,7 +90,9 @@ TEST_F(Account, OnlyARefusalThatOutlivesARenewalEndsTheSession) {
          std::initializer_list<Case>{{R"("status":401,"times":1)", 1, false},
                                      {R"("status":403,"times":1,"body":{"code":"DENIED"})", 1, false},
                                      {R"("status":403,"text":"<html>Blocked by your company</html>")", 0, false},
+                                     {R"("status":401,"text":"<html>Maintenance</html>")", 0, false},
                                      {R"("status":401)", 1, true},
+                                     {R"("status":401,"text":"")", 1, true},
                                      {R"("status":403,"body":{"code":"DENIED"})", 1, true}}) {
       SCOPED_TRACE(fmt::format("{} {}", command, answer));
       const auto account = pair_with_service();
@@ -293,7 +295,8 @@ TEST_F(Account, BadAnswersLeaveTheStoredAccountAsItIs) {
 
   expire_access_token();
   before = everything_in(account_folder);
-  cases.insert(cases.end(), {{tokens(R"("access_token":"b")"), "Token refresh response is invalid: "},
+  cases.insert(cases.end(), {{R"("status":401,"text":"<html></html>")", "token refresh returned HTTP 401."},
+                             {tokens(R"("access_token":"b")"), "Token refresh response is invalid: "},
                              {tokens(R"("expiresIn":9000000000000000)"), "Token refresh response is invalid: "},
                              {tokens(R"("refreshToken":"a\nb")"), "refresh token is invalid."},
                              {tokens('"' + ("accessToken\":\"" + std::string(3000, 'a')) + '"'), "credential limit"}});
@@ -370,6 +373,7 @@ TEST_F(Account, SavedAddonsAreRefusedForThisProfileButTheExchangeWorks) {
   for (const auto& [answer, failure] : std::vector<std::pair<std::string, std::string_view>>{
            {R"("status":401,"times":1)", "1"},
            {R"("status":401)", authorization_expired},
+           {R"("status":401,"text":"<html></html>")", "temporarily unavailable"},
            {R"("status":403,"body":{})", "temporarily unavailable"},
            {R"("status":409)", "has reached its limit"},
            {R"("status":500)", "temporarily unavailable"},

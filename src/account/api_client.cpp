@@ -4,6 +4,7 @@
 
 #include "account/fields.hpp"
 #include "base/settings.hpp"
+#include "base/text.hpp"
 
 namespace hub {
 namespace {
@@ -22,6 +23,12 @@ Result<Json> parse_account_response_json(HttpResponse& response, std::size_t max
     return std::unexpected(Failure{.message = "Unable to read Talvena account response.", .http = body.error().http});
   if (!*body) return too_large;
   return parse_json(**body, Repeats::last_wins).or_say("Talvena account response is invalid JSON: ");
+}
+
+/// A 401 from a proxy, or from a site behind a maintenance password. A body that breaks off tells nothing either.
+bool is_web_page(HttpResponse& response) {
+  const auto beginning = response.read();
+  return !beginning || trim_white_space(*beginning).starts_with('<');
 }
 
 }  // namespace
@@ -66,7 +73,8 @@ Result<HttpResponse> send_account_request(AccountRequest request, const Exchange
 bool is_success(const HttpResponse& response) { return response.status() / 100 == 2; }
 
 bool is_session_refused(HttpResponse& response) {
-  if (response.status() != 403) return response.status() == 401;
+  if (response.status() == 401) return !is_web_page(response);
+  if (response.status() != 403) return false;
   const auto body = read_account_json_body(response);
   return body && body->if_object();
 }
@@ -83,7 +91,7 @@ Result<Json> read_account_json_body(HttpResponse& response) {
 
 Result<Json> read_account_success_body(HttpResponse& response, const ExchangeTexts& texts, std::size_t max_size) {
   if (is_success(response)) return parse_account_response_json(response, max_size);
-  if (response.status() == 401 && texts.expires) return fail_authorization_expired();
+  if (response.status() == 401 && texts.expires && !is_web_page(response)) return fail_authorization_expired();
   if (response.status() == texts.special.first) return fail("{}", texts.special.second);
   if (texts.refused.ends_with('.')) return fail("{}", texts.refused);
   return fail("Talvena {} returned HTTP {}.", texts.refused, response.status());

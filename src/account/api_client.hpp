@@ -57,7 +57,8 @@ Result<HttpResponse> send_account_request(AccountRequest request, const Exchange
 
 /// 200 to 299.
 bool is_success(const HttpResponse& response);
-/// 401, or a 403 with a JSON object: a firewall answers 403 too, in HTML. Reads the body of a 403.
+/// 401 without a web page, or a 403 with a JSON object: proxies and firewalls answer both too, in HTML. Reads the body,
+/// so the texts for what follows need `expires` off.
 bool is_session_refused(HttpResponse& response);
 /// The Location header, unless it holds anything but visible ASCII and tabs.
 std::optional<std::string_view> redirect_location(const HttpResponse& response);

@@ -14,6 +14,7 @@ constexpr std::chrono::seconds renewal_margin{60};
 
 Result<AccountSession> renew_tokens(HubAccountMetadata account, const std::string& refresh_token) {
   constexpr ExchangeTexts texts{.unanswered = "Unable to refresh the Hub account session",
+                                .expires = false,
                                 .refused = "token refresh",
                                 .invalid = "Token refresh response is invalid: "};
   TRY(const auto url, account_endpoint_url(account, "token"));

@@ -60,6 +60,7 @@ HubAccountStatus status_without_session(const SessionFailure& failure) {
 
 Result<AccountDeviceWire> fetch_linked_device(const AccountSession& session) {
   constexpr ExchangeTexts texts{.unanswered = "Unable to verify the linked account",
+                                .expires = false,
                                 .refused = "linked account",
                                 .invalid = "Linked account response is invalid: "};
   TRY(const auto url, device_endpoint_url(session.metadata));

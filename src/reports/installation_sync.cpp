@@ -37,6 +37,7 @@ constexpr std::array sync_reasons{"startup", "pairing", "install", "uninstall", 
 constexpr std::array integrity_states{"current", "repair", "incomplete", "unavailable"};
 
 constexpr ExchangeTexts snapshot_texts{.unanswered = "Installation synchronization is temporarily unavailable",
+                                       .expires = false,
                                        .refused = "installation snapshot",
                                        .invalid = "Installation snapshot response is invalid: "};
 
