@@ -155,13 +155,15 @@ bool open_display(const std::string& program) {
   return opened;
 }
 
-/// Of the primary monitor or, on Wayland, where none is known as such, of the first.
-GdkRectangle find_work_area() {
-  auto* const display = gdk_display_get_default();
-  auto* const primary = gdk_display_get_primary_monitor(display);
+struct Size {
+  int width, height;
+};
+
+/// Reduces the size to what the window can fill on that monitor.
+Size fit(Size size, GdkMonitor* monitor) {
   GdkRectangle area{0, 0, G_MAXINT, G_MAXINT};
-  gdk_monitor_get_workarea(primary ? primary : gdk_display_get_monitor(display, 0), &area);
-  return area;
+  gdk_monitor_get_workarea(monitor, &area);
+  return {std::min(size.width, area.width), std::min(size.height, std::max(0, area.height - frame_height))};
 }
 
 bool prefers_dark(GtkSettings* desktop) {
@@ -200,6 +202,7 @@ struct Window::State {
   }
 
   void create();
+  void limit_size();
   void create_view();
   void allow_automation(WebKitWebContext* context);
   bool is_dark() const;
@@ -219,9 +222,11 @@ struct Window::State {
 void Window::State::create() {
   window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
   gtk_window_set_title(GTK_WINDOW(window), settings.title.c_str());
-  const auto area = find_work_area();
-  gtk_window_set_default_size(GTK_WINDOW(window), std::min(settings.width, area.width),
-                              std::min(settings.height, area.height - frame_height));
+  auto* const display = gtk_widget_get_display(window);
+  auto* const primary = gdk_display_get_primary_monitor(display);  // null on Wayland
+  const auto size = fit({settings.width, settings.height}, primary ? primary : gdk_display_get_monitor(display, 0));
+  gtk_window_set_default_size(GTK_WINDOW(window), size.width, size.height);
+  if (size.height < settings.min_height) gtk_window_maximize(GTK_WINDOW(window));  // a scaled desktop
   const auto closes = +[](GtkWidget*, State* state) {
     state->open = false;
     gtk_main_quit();
@@ -235,10 +240,21 @@ void Window::State::create() {
   const auto changed = G_CALLBACK(+[](State* state) { state->post([state] { state->apply_theme(); }); });
   g_signal_connect_swapped(desktop, "notify::gtk-theme-name", changed, this);
   if (gnome_style) g_signal_connect_swapped(gnome_style, "changed::color-scheme", changed, this);
-  gtk_widget_set_size_request(GTK_WIDGET(view), settings.min_width, settings.min_height);
+  limit_size();
+  g_signal_connect_swapped(gtk_widget_get_screen(window), "monitors-changed",
+                           G_CALLBACK(+[](State* state) { state->post([state] { state->limit_size(); }); }), this);
   gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
   webkit_web_view_load_uri(view, page_origin);
   gtk_widget_show_all(window);
+}
+
+/// The smallest size fits every monitor: the user may move the window to any, and cannot reach what lies outside.
+void Window::State::limit_size() {
+  auto* const display = gtk_widget_get_display(window);
+  Size smallest{settings.min_width, settings.min_height};
+  for (int i = 0; i < gdk_display_get_n_monitors(display); ++i)
+    smallest = fit(smallest, gdk_display_get_monitor(display, i));
+  gtk_widget_set_size_request(GTK_WIDGET(view), smallest.width, smallest.height);
 }
 
 void Window::State::create_view() {

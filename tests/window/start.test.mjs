@@ -104,6 +104,11 @@ test('the automatic appearance follows the desktop', async () => {
   await hub.until(() => document.documentElement.dataset.talvMode === 'light')
 })
 
+test('on a scaled desktop, the smallest window fits the screen', async () => {
+  const hub = await open({ width: 1, height: 1, environment: { GDK_SCALE: '2' } })
+  await hub.until(() => innerWidth <= screen.width && innerHeight < screen.height)
+})
+
 test('a second start hands its links to the first, brings it forward and ends', async () => {
   const hub = await open()
   await hub.until(() => window.hubEvent)
