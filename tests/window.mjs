@@ -205,6 +205,11 @@ export const openWindow = async ({
     click: (selector) => clickWhenFree(() => find(selector)),
     /** Clicks the first visible, enabled button or summary with this text or accessible name; in a dialog, its own. */
     choose: (name) => clickWhenFree(() => findButton(name)),
+    doubleClick: async (selector) => {
+      const click = ['pointerDown', 'pointerUp'].map((type) => ({ type, button: 0 }))
+      const move = { type: 'pointerMove', origin: await find(selector), x: 0, y: 0 }
+      await post('/actions', { actions: [{ type: 'pointer', id: 'mouse', actions: [move, ...click, ...click] }] })
+    },
     /** Waits for an element that shows this text, whose spaces may be no-break ones. */
     see: (text, selector = 'body') =>
       until(

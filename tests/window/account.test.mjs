@@ -42,8 +42,8 @@ const installFirstAddon = async () => {
 
 test('the wizard resumes after a restart, and links an account that then learns of every install', async () => {
   await start()
-  await hub.choose('Commencer')
-  await focusOn('Connectez votre compte Talvena')
+  await hub.doubleClick('.wizard .button.primary:not([aria-disabled])') // as many do with everything
+  await hub.see('Connecter mon compte', '.wizard .button.primary')
   await restart()
   await hub.choose('Connecter mon compte')
   const code = await shownCode()
