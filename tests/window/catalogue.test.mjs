@@ -73,17 +73,20 @@ describe('a newcomer', () => {
     }
   })
 
-  test('ticks the first add-on by keyboard: it stays in sight below the bar', async () => {
+  test('ticks the first add-on by mouse or keyboard: it stays in its place, in sight', async () => {
     hub = await openCatalogue({ settings: settings('fr', 'light') })
+    const first = '.addon-card:first-child .check'
+    const { x, y } = await hub.script((css) => document.querySelector(css).getBoundingClientRect(), first)
+    const isInPlace = () =>
+      hub.script((css, ...at) => document.elementFromPoint(...at).matches(css), first, x + 9, y + 9)
+    await hub.click(first)
+    await hub.see('1 add-on sélectionné')
+    assert.ok(await isInPlace())
+    await hub.click('.selection .icon-button')
     await hub.tabTo('Sélectionner')
     await hub.press(keys.space)
     await hub.see('1 add-on sélectionné')
-    await hub.until(() => {
-      const [bar, card] = ['.selection', '.addon-card'].map((css) =>
-        document.querySelector(css).getBoundingClientRect(),
-      )
-      return card.top >= bar.bottom
-    })
+    assert.ok(await isInPlace())
   })
 
   test('never loses the keyboard focus', async () => {

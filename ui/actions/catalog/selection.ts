@@ -37,24 +37,12 @@ export const revealAddon = (addonId?: string): void => {
   if (addonId) selectAddon(addonId)
 }
 
-/** When the selection's bar appears or goes, the list scrolls along: the cards stay under the pointer. */
-const changeSelection = (installSelection: readonly string[]): void => {
-  const card = document.querySelector('.addon-card')
-  const top = () => card?.getBoundingClientRect().top ?? 0
-  const before = top()
-  hub.setState({ installSelection })
-  requestAnimationFrame(() => {
-    for (let box = card?.parentElement; box; box = box.parentElement) box.scrollTop += top() - before
-    document.querySelector('.addon-card:has(:focus-visible)')?.scrollIntoView({ block: 'nearest' }) // for the keyboard
-  })
-}
+export const toggleQueued = (id: string): void =>
+  hub.setState(({ installSelection: chosen }) => ({
+    installSelection: chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id],
+  }))
 
-export const toggleQueued = (id: string): void => {
-  const { installSelection: chosen } = hub.getState()
-  changeSelection(chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id])
-}
-
-export const clearSelection = (): void => changeSelection([])
+export const clearSelection = (): void => hub.setState({ installSelection: [] })
 
 /** Loads the verified publication of the chosen add-on into the catalogue. */
 export const verifyAddon = async (
