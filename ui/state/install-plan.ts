@@ -3,6 +3,7 @@ import type { NativeRegistryEntry, SelectedTarget } from '../bridge/records'
 import { resolveLanguage } from '../i18n/language'
 import { memoizeEach, memoizeLast } from '../lib/memo'
 import { type CatalogAddon, isHydratable } from '../rules/catalog/addon'
+import { buildDestinationOptions, mergeSimulatorDestinations } from '../rules/install/destinations'
 import { buildInstallPlan, diagnosticDisplay, type InstallPlan } from '../rules/install/install-plan'
 import { type InstalledRegistry, installationsForTarget } from '../rules/install/installations'
 import { targetOfInstallation } from '../rules/install/targets'
@@ -71,6 +72,12 @@ export const sheetPlan = (state: HubState, addon: CatalogAddon, installation?: N
     state.installedRegistry,
     shownScan(state),
     installation,
+  )
+
+/** Whether a detected simulator could have the add-on and lacks it. */
+export const fitsAnotherSimulator = ({ detectedFolders, installedRegistry }: HubState, addon: CatalogAddon): boolean =>
+  mergeSimulatorDestinations(buildDestinationOptions([addon], detectedFolders ?? [], installedRegistry, true)).some(
+    ({ enabled, alreadyInstalled }) => enabled && !alreadyInstalled,
   )
 
 // ---- installations -----------------------------------------------------------------------------------------------------

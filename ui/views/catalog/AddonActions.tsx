@@ -14,7 +14,7 @@ import { selectedSimulatorIds } from '../../rules/install/targets'
 import { simulatorNames } from '../../rules/install/words'
 import { blockedNotice, isAddonBusy, useMayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
-import { maintenanceRefusal } from '../../state/install-plan'
+import { fitsAnotherSimulator, maintenanceRefusal } from '../../state/install-plan'
 import { openSettings } from '../../state/navigation'
 import { Button } from '../../widgets/Button'
 import { Icon } from '../../widgets/Icon'
@@ -79,6 +79,7 @@ export const AddonActions = ({ addon, installed }: { addon: CatalogAddon; instal
   const isAsking = useHub((state) => state.targetChoice !== null)
   const main = useMainAction(addon, installed)
   const isSettled = installed !== undefined && main.action === 'install'
+  const fitsAnother = useHub((state) => isSettled && fitsAnotherSimulator(state, addon))
   const reason = main.refusal ?? (busy || isAsking ? undefined : blocked)
   const show = (className: string) => (
     <button type="button" className={className} onClick={() => openLibrary({ query: addon.name })}>
@@ -89,7 +90,7 @@ export const AddonActions = ({ addon, installed }: { addon: CatalogAddon; instal
     <div className="detail-actions">
       {isSettled ? show('button primary') : <ActionButton {...main} busy={busy} refusal={blocked ?? main.refusal} />}
       <SelectionButton addon={addon} />
-      {isSettled && addon.compatibility.length > 1 && (
+      {fitsAnother && (
         <Button
           className="text-button flush"
           disabled={main.refusal !== undefined || blocked !== undefined}

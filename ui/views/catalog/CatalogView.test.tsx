@@ -5,13 +5,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { loadCatalog } from '../../actions/catalog/catalog-loading'
 import { verifyAddon } from '../../actions/catalog/selection'
 import { processDeepLink } from '../../actions/links/process-link'
+import type { NativeRegistryEntry } from '../../bridge/records'
 import { setLanguagePreference } from '../../i18n/language'
 import { nativeModeMarker } from '../../lib/settings'
 import type { CatalogAddon } from '../../rules/catalog/addon'
 import { noCatalogFilters } from '../../rules/catalog/filter'
-import { simulatorIds } from '../../rules/catalog/simulators'
 import { makeAddons, makeCards, makeEntry } from '../../rules/catalog/testing/addons'
 import { indexRegistryEntries } from '../../rules/install/installations'
+import { allFolders, msfs2020, msfs2024, signedFor } from '../../rules/install/testing/folders'
 import { hub, initialState } from '../../state/hub-state'
 import { CatalogView } from './CatalogView'
 
@@ -60,15 +61,18 @@ test('the list follows each key, and the sheet once typing pauses', async () => 
 })
 
 test('the sheet offers what the installation needs', async () => {
-  const [addon] = (await makeAddons({})) as [CatalogAddon]
-  const registry = (changes: object) => ({ installedRegistry: indexRegistryEntries([makeEntry(addon, changes)]) })
-  show([{ ...addon, compatibility: simulatorIds }], registry({}))
+  const [addon] = (await makeAddons(signedFor(msfs2020, msfs2024))) as [CatalogAddon]
+  const registry = (...all: Partial<NativeRegistryEntry>[]) => ({
+    installedRegistry: indexRegistryEntries(all.map((changes) => makeEntry(addon, changes))),
+  })
+  show([addon], { ...registry({}), detectedFolders: allFolders })
   const actions = () =>
     sheet()
       .getAllByRole('button')
       .map(({ textContent }) => textContent)
   expect(actions()).toEqual(expect.arrayContaining(['Voir l’installation', 'Installer sur un autre simulateur']))
-  act(() => hub.setState({ catalogItems: [{ ...addon, compatibility: ['msfs-2024'] }] }))
+  const { simulatorId, targetToken } = msfs2020
+  act(() => hub.setState(registry({}, { simulatorId, targetToken })))
   expect(actions()).not.toContain('Installer sur un autre simulateur')
   act(() => hub.setState(registry({ version: '0.9' })))
   expect(actions()).toEqual(expect.arrayContaining(['Mettre à jour', 'Voir l’installation']))
