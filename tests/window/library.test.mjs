@@ -79,5 +79,11 @@ test('a folder copied in by hand, even an older version, is adopted, and a confl
 
   await hub.choose('Mettre à jour')
   await hub.see('_talvena-quarantine/aeroport-de-port-ambre', '.operation.done')
+  const isLongPathWrapped = await hub.script(() => {
+    const text = document.querySelector('.operation.done > div')
+    text.querySelector('.note').textContent = 'long'.repeat(100)
+    return text.scrollWidth <= text.clientWidth
+  })
+  assert.ok(isLongPathWrapped)
   assert.match(readFileSync(profile.findFile(/quarantine.*aeroport.*manifest\.json$/), 'utf8'), /0\.9\.0/)
 })
