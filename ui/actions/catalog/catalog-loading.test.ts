@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeNative } from '../../bridge/testing/native'
 import { setLanguagePreference } from '../../i18n/language'
 import { makeCatalog, makeEnvelope } from '../../rules/catalog/testing/documents'
 import { serveCatalog } from '../../rules/catalog/testing/maker'
@@ -40,6 +41,15 @@ test('a refresh without a connection keeps the catalogue, and says that it faile
   const message = expect.stringMatching(/^Le catalogue est indisponible pour le moment\. Vérifiez votre connexion/)
   expect(shown()).toEqual(['ready', false, 1])
   expect(hub.getState()).toMatchObject({ operations: [{ status: 'error', message }], notice: { message } })
+})
+
+test('a refresh that can’t read what is installed says so', async () => {
+  serve()
+  const reason = 'Unable to read the registry: Permission denied (os error 13)'
+  fakeNative({ get_installed_addons: () => Promise.reject(reason) })
+  await refreshCatalogActivity()
+  const notice = { message: `Le registre natif des installations n'a pas pu être chargé : ${reason}` }
+  expect(hub.getState()).toMatchObject({ operations: [{ status: 'error', detail: reason }], notice })
 })
 
 test.each(['fr', 'en'] as const)('a damaged state file is named, also in the error strip (%s)', async (language) => {

@@ -11,7 +11,7 @@ import { hub } from '../../state/hub-state'
 import { updateCount } from '../../state/library'
 import { clearNotice, showNotice } from '../../state/navigation'
 import { startOperation } from '../install/operations'
-import { reloadRegistry } from '../install/registry'
+import { reloadRegistry, showRegistryFailure } from '../install/registry'
 
 export const catalogGeneration = new Generation()
 
@@ -56,12 +56,13 @@ export const refreshCatalogActivity = async (): Promise<void> => {
     message: translate('Synchronisation du catalogue'),
   })
   try {
-    const [catalog] = await Promise.all([loadCatalog(), reloadRegistry().catch(() => undefined)])
+    const [catalog, registryFailure] = await Promise.all([loadCatalog(), reloadRegistry().catch(showRegistryFailure)])
     const updates = updateCount(hub.getState())
     if (catalog.status === 'fallback') {
       operation.finish('error', catalog.message, catalog.technicalDetail)
       if (hub.getState().catalogStatus.status === 'ready') showNotice(catalog.message) // else the empty catalogue says it
-    } else if (updates > 0) operation.finish('done', translate`${updates} mise(s) à jour disponible(s)`)
+    } else if (registryFailure) operation.finish('error', 'Synchronisation interrompue', registryFailure)
+    else if (updates > 0) operation.finish('done', translate`${updates} mise(s) à jour disponible(s)`)
     else operation.finish('done', translate('Catalogue à jour'))
   } catch {
     operation.finish('error', 'Synchronisation interrompue')

@@ -40,14 +40,21 @@ export const reloadRegistry = async (): Promise<void> => {
   }
 }
 
+/** Returns the reason. */
+export const showRegistryFailure = (failure: unknown): string => {
+  const reason = errorText(failure)
+  const text = translate`Le registre natif des installations n'a pas pu être chargé : ${reason}`
+  showNotice(text, { isTechnical: isTechnical(failure) })
+  return reason
+}
+
 export const loadRegistryAtStart = async (): Promise<void> => {
   if (!isNativeRuntime()) return
   try {
     await reloadRegistry()
     syncInstallations('startup')
   } catch (failure) {
-    const text = translate`Le registre natif des installations n'a pas pu être chargé : ${errorText(failure)}`
-    showNotice(text, { isTechnical: isTechnical(failure) })
+    showRegistryFailure(failure)
   } finally {
     hub.setState({ registryLoaded: true })
   }
