@@ -6,6 +6,7 @@
 
 #include "base/path_rules.hpp"
 #include "operations/managed_files.hpp"
+#include "platform/letter_case.hpp"
 #include "platform/state_file.hpp"
 
 namespace hub {
@@ -78,7 +79,8 @@ const ReplaceableFiles::Installed* ReplaceableFiles::find_installed(const std::s
 
 bool ReplaceableFiles::stands_in_successor(const std::string& file, const EntryStatus& status) const {
   if (leftover_.successor.empty()) return false;
-  const auto other = leftover_.successor / file;
+  // The user's files enter the new version's folders, which may differ from the old ones in letter case.
+  const auto other = child_in_any_case(leftover_.successor, file);
   const auto found = inspect(other);
   if (!found || found->kind != EntryKind::file) return false;
   // Without a second link, it is this very file by another path.

@@ -32,6 +32,7 @@ TEST(ReplaceableFiles, OnlyThoseGoOfWhichTheBytesCanComeBack) {
       {"a shortened file", "data/a", "content", {{"data/a", "content"}}},
       {"a new file", "mine", "mine", {{"mine", "mine"}}},
       {"a new file that the successor holds", "carried", "carried", {}},
+      {"a new file that it holds in other letter case", "Carried", "carried", {}},
       {"the beginning of one that the successor holds", "carried", "car", {{"carried", "car"}}},
       {"a layout that a tool has written anew", "layout.json", "{}", {}},
       {"an unpacked file in other letter case", "Data/A", "content of data/a", {}},
