@@ -194,7 +194,7 @@ Result<void> settle_unnamed_work_folders(const fs::path& community, const Locked
       TRY(restore_managed_files_from_backup(folder, place));
       TRY(remove_tree(folder).or_say("Unable to clear recovered uninstall backup: "));
     } else {
-      discard_backups(community, {{folder, place, /*may_hold_cut_copies=*/true}});  // what stays waits for the next one
+      discard_backups(community, {{folder, place}});  // what stays waits for the next one
     }
   }
   for (const auto& [name, folder] : found)
