@@ -187,6 +187,22 @@ TEST_F(ReviewUnderWay, OnlyAFolderWithNewFilesOfTheUserGoesToQuarantine) {
   EXPECT_THAT(kept, testing::Contains(testing::Pair(testing::EndsWith("/manifest.json"), "tuned")));
 }
 
+TEST_F(ReviewUnderWay, WhatCannotBeReadInTheReviewersQuarantineIsKept) {
+  as_ordinary_user([&] {
+    auto review = single_update();
+    prepare(review);
+    const auto packages = review.community.parent_path(), aside = packages / ".talvena-review-quarantine" / review.id;
+    put_file(aside / "example-scenery/notes.txt", "edited");
+    fs::permissions(aside, fs::perms::none);
+    EXPECT_THAT(error_of(review.abandon()), HasSubstr("Permission denied"));
+    fs::permissions(aside, fs::perms::owner_all);
+    EXPECT_EQ(error_of(review.abandon()), "");
+    EXPECT_EQ(review.picture(), before);
+    EXPECT_THAT(everything_in(packages / "_talvena-quarantine"),
+                testing::Contains(testing::Pair(testing::EndsWith("/notes.txt"), "edited")));
+  });
+}
+
 // To save space, for example.
 TEST_F(ReviewUnderWay, EndsWhenTheUserHasMovedThePackageAndPutALinkInItsPlace) {
   auto review = single_update();
