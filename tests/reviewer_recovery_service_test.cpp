@@ -203,6 +203,21 @@ TEST_F(ReviewUnderWay, WhatCannotBeReadInTheReviewersQuarantineIsKept) {
   });
 }
 
+TEST_F(ReviewUnderWay, NoPhaseBeginsWhileSomethingIsMountedInItsPackage) {
+  as_ordinary_user([&] {
+    auto review = single_update();
+    prepare(review);
+    const auto disk = review.community / "example-scenery/my disk";
+    put_file(disk / "livery.dds", "mine");
+    const auto installed = review.picture();
+    const Mount mount(disk);
+    for (const auto& refusal : {error_of(review.repair()), error_of(review.finalize()), error_of(review.uninstall())})
+      EXPECT_THAT(refusal, HasSubstr("est monté"));
+    EXPECT_EQ(review.state()->checkpoint, "candidate-registered");
+    EXPECT_EQ(review.picture(), installed);
+  });
+}
+
 // To save space, for example.
 TEST_F(ReviewUnderWay, EndsWhenTheUserHasMovedThePackageAndPutALinkInItsPlace) {
   auto review = single_update();

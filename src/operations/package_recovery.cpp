@@ -231,11 +231,16 @@ Result<void> recover_unless_locked(const fs::path& community, const std::string&
 
 }  // namespace
 
+Result<void> require_nothing_mounted_in(const fs::path& package_folder) {
+  const auto mounted = find_mount_point_in(package_folder);
+  if (!mounted) return {};
+  return fail("Un autre disque ou dossier est monté dans cet add-on : {}. Démontez-le, puis réessayez.",
+              utf8_text(*mounted));
+}
+
 Result<void> recover_packages(const fs::path& community_folder, const std::vector<LockedPackage>& packages) {
   for (const auto& package : packages) {
-    if (const auto mounted = find_mount_point_in(community_folder / package.name))
-      return fail("Un autre disque ou dossier est monté dans cet add-on : {}. Démontez-le, puis réessayez.",
-                  utf8_text(*mounted));
+    TRY(require_nothing_mounted_in(community_folder / package.name));
     TRY(recover_by_journals(community_folder, package));
     TRY(settle_unnamed_work_folders(community_folder, package));
   }

@@ -148,6 +148,7 @@ Result<void> finalize_reviewer_candidate(ReviewerPhase& phase, ReviewerCandidate
   TRY(const auto flight, require_completed_simulator_run(state));
   TRY(const auto candidate, fetch_private_candidate_package(phase));
   TRY(require_simulator_closed(state.target_simulator_id));
+  TRY(require_nothing_mounted_in_packages(state));
   TRY(phase.hold, hold_community(phase.target.folder));
   TRY(require_restorable(state));
   auto proved = FinalizationProofs(phase, candidate, state).run(flight);
