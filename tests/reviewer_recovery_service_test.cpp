@@ -218,6 +218,20 @@ TEST_F(ReviewUnderWay, NoPhaseBeginsWhileSomethingIsMountedInItsPackage) {
   });
 }
 
+TEST_F(ReviewUnderWay, AFileThatIsSavedWhenTheProofsBeginIsKept) {
+  auto review = single_update();
+  prepare(review);
+  set_change_hook([&, is_saved = false](std::string_view, const fs::path&) mutable {
+    if (!std::exchange(is_saved, true)) std::ofstream(review.community / "example-scenery/a.txt") << "tuned";
+    return 0;
+  });
+  EXPECT_THAT(error_of(review.finalize()), HasSubstr("Managed file changed"));
+  set_change_hook(nullptr);
+  EXPECT_EQ(review.picture(), before);
+  EXPECT_THAT(everything_in(review.community.parent_path() / "_talvena-quarantine"),
+              testing::Contains(testing::Pair(testing::EndsWith("/a.txt"), "tuned")));
+}
+
 // To save space, for example.
 TEST_F(ReviewUnderWay, EndsWhenTheUserHasMovedThePackageAndPutALinkInItsPlace) {
   auto review = single_update();

@@ -72,6 +72,7 @@ class FinalizationProofs {
     const auto file = join_relative_slash_path(community_, chosen->path);
     TRY(announce("repair-damage-intent"));
     TRY(resolve_community_subdirectory(community_, file.parent_path()));
+    TRY(check_managed_files_before_finalization(community_, {*chosen}));  // reading all the others took long
     TRY(remove_file(file).or_say("Unable to stage the native repair check: "));
     TRY(reach("repair-damaged"));
 
