@@ -58,11 +58,10 @@ bool ReplaceableFiles::contains(const std::string& file) const {
   if (const auto moved = leftover_.untouched.find(file);
       moved != leftover_.untouched.end() && moved->second == status->modified && find_installed(file, *status))
     return true;
-  if (const auto* const installed = find_installed(file, *status)) {
-    const auto found = hash_file_with_size(path);
-    if (found && found->sha256 == installed->sha256) return true;
-  }
-  return stands_in_successor(file, *status);
+  if (!has_installed_bytes(file, *status) && !stands_in_successor(file, *status)) return false;
+  // A program may have saved the file while it was read.
+  const auto after = inspect(path);
+  return after && after->inode == status->inode && after->modified == status->modified;
 }
 
 /// Another change time tells of a change, but also of a copy, a hard link or a file system without change times. The
@@ -75,6 +74,13 @@ const ReplaceableFiles::Installed* ReplaceableFiles::find_installed(const std::s
                                                                     const EntryStatus& status) const {
   const auto installed = installed_.find(key_of(file));
   return installed != installed_.end() && installed->second.size == status.size ? &installed->second : nullptr;
+}
+
+bool ReplaceableFiles::has_installed_bytes(const std::string& file, const EntryStatus& status) const {
+  const auto* const installed = find_installed(file, status);
+  if (!installed) return false;
+  const auto found = hash_file_with_size(leftover_.folder / file);
+  return found && found->sha256 == installed->sha256;
 }
 
 bool ReplaceableFiles::stands_in_successor(const std::string& file, const EntryStatus& status) const {

@@ -68,6 +68,28 @@ TEST(ReplaceableFiles, AFileThatWasEditedAfterItsInstallIsRead) {
   }
 }
 
+// As an editor saves: it renames a new file over the old one.
+TEST(ReplaceableFiles, AFileThatIsSavedWhileItIsReadIsKept) {
+  const InventedSimulator simulator{memory_folder(install_room)};
+  const auto file = simulator.community / "P/large";
+  for (const auto* const folder : {"P", "successor"}) {
+    simulator.write(fmt::format("{}/large", folder), "");
+    fs::resize_file(simulator.community / folder / "large", std::uintmax_t(2) << 30);
+  }
+  simulator.write("saved", "edited");
+  const auto is_being_read = [&] {
+    std::error_code closed;
+    return std::ranges::any_of(fs::directory_iterator("/proc/self/fd"),
+                               [&](const auto& entry) { return fs::read_symlink(entry, closed) == file; });
+  };
+  std::jthread editor([&] {
+    EXPECT_TRUE(eventually(is_being_read));
+    fs::rename(simulator.community / "saved", file);
+  });
+  EXPECT_EQ(discard(simulator, {simulator.community / "P", simulator.community / "successor"}),
+            (Files{{"large", "edited"}}));
+}
+
 TEST(ReplaceableFiles, ACopyOfTheUsersOwnStaysWholeUnlessItsSuccessorIsTheSameVersion) {
   const InventedSimulator simulator;
   for (const auto* const version : {"1", "2"}) {
