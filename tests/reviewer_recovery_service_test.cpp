@@ -187,6 +187,51 @@ TEST_F(ReviewUnderWay, OnlyAFolderWithNewFilesOfTheUserGoesToQuarantine) {
   EXPECT_THAT(kept, testing::Contains(testing::Pair(testing::EndsWith("/manifest.json"), "tuned")));
 }
 
+TEST_F(ReviewUnderWay, WhatCannotBeReadInTheReviewersQuarantineIsKept) {
+  as_ordinary_user([&] {
+    auto review = single_update();
+    prepare(review);
+    const auto packages = review.community.parent_path(), aside = packages / ".talvena-review-quarantine" / review.id;
+    put_file(aside / "example-scenery/notes.txt", "edited");
+    fs::permissions(aside, fs::perms::none);
+    EXPECT_THAT(error_of(review.abandon()), HasSubstr("Permission denied"));
+    fs::permissions(aside, fs::perms::owner_all);
+    EXPECT_EQ(error_of(review.abandon()), "");
+    EXPECT_EQ(review.picture(), before);
+    EXPECT_THAT(everything_in(packages / "_talvena-quarantine"),
+                testing::Contains(testing::Pair(testing::EndsWith("/notes.txt"), "edited")));
+  });
+}
+
+TEST_F(ReviewUnderWay, NoPhaseBeginsWhileSomethingIsMountedInItsPackage) {
+  as_ordinary_user([&] {
+    auto review = single_update();
+    prepare(review);
+    const auto disk = review.community / "example-scenery/my disk";
+    put_file(disk / "livery.dds", "mine");
+    const auto installed = review.picture();
+    const Mount mount(disk);
+    for (const auto& refusal : {error_of(review.repair()), error_of(review.finalize()), error_of(review.uninstall())})
+      EXPECT_THAT(refusal, HasSubstr("est monté"));
+    EXPECT_EQ(review.state()->checkpoint, "candidate-registered");
+    EXPECT_EQ(review.picture(), installed);
+  });
+}
+
+TEST_F(ReviewUnderWay, AFileThatIsSavedWhenTheProofsBeginIsKept) {
+  auto review = single_update();
+  prepare(review);
+  set_change_hook([&, is_saved = false](std::string_view, const fs::path&) mutable {
+    if (!std::exchange(is_saved, true)) std::ofstream(review.community / "example-scenery/a.txt") << "tuned";
+    return 0;
+  });
+  EXPECT_THAT(error_of(review.finalize()), HasSubstr("Managed file changed"));
+  set_change_hook(nullptr);
+  EXPECT_EQ(review.picture(), before);
+  EXPECT_THAT(everything_in(review.community.parent_path() / "_talvena-quarantine"),
+              testing::Contains(testing::Pair(testing::EndsWith("/a.txt"), "tuned")));
+}
+
 // To save space, for example.
 TEST_F(ReviewUnderWay, EndsWhenTheUserHasMovedThePackageAndPutALinkInItsPlace) {
   auto review = single_update();

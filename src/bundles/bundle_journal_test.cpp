@@ -87,6 +87,7 @@ TEST(BundleJournal, OneThatDescribesNoOperationOfThisAddOnIsRefused) {
       {"Interrupted bundle journal has an invalid registry baseline.",
        [](auto& journal) { journal.registry_baseline->push_back({.package_name = "B"}); }},
       {"deploying", [](auto& journal) { journal.registry_baseline->push_back({.package_name = "gone"}); }},
+      {"deploying", [](auto& journal) { journal.entries[1].keeps_backup = true; }},
   };
   for (const auto& [refusal, change] : cases) {
     const TemporaryFolder data(memory_folder());

@@ -55,7 +55,7 @@ Result<void> return_package(const fs::path& community, const std::string& name, 
   TRY(const auto found, inspect_if_present(package).or_say("Unable to clear the place of a bundle package: "));
   std::optional<fs::path> aside;
   if (found) {
-    // Under this prefix, recovery would discard it in the same way.
+    // Under this prefix, the next recovery discards it if this one is interrupted.
     TRY(aside, allocate_temporary_operation_folder(community, backup_prefix, name));
     TRY(move_no_replace(package, *aside).or_say("Unable to clear the place of a bundle package: "));
   }

@@ -194,7 +194,7 @@ Result<void> settle_unnamed_work_folders(const fs::path& community, const Locked
       TRY(restore_managed_files_from_backup(folder, place));
       TRY(remove_tree(folder).or_say("Unable to clear recovered uninstall backup: "));
     } else {
-      discard_backups(community, {{folder, place, /*may_hold_cut_copies=*/true}});  // what stays waits for the next one
+      discard_backups(community, {{folder, place}});  // what stays waits for the next one
     }
   }
   for (const auto& [name, folder] : found)
@@ -231,11 +231,16 @@ Result<void> recover_unless_locked(const fs::path& community, const std::string&
 
 }  // namespace
 
+Result<void> require_nothing_mounted_in(const fs::path& package_folder) {
+  const auto mounted = find_mount_point_in(package_folder);
+  if (!mounted) return {};
+  return fail("Un autre disque ou dossier est monté dans cet add-on : {}. Démontez-le, puis réessayez.",
+              utf8_text(*mounted));
+}
+
 Result<void> recover_packages(const fs::path& community_folder, const std::vector<LockedPackage>& packages) {
   for (const auto& package : packages) {
-    if (const auto mounted = find_mount_point_in(community_folder / package.name))
-      return fail("Un autre disque ou dossier est monté dans cet add-on : {}. Démontez-le, puis réessayez.",
-                  utf8_text(*mounted));
+    TRY(require_nothing_mounted_in(community_folder / package.name));
     TRY(recover_by_journals(community_folder, package));
     TRY(settle_unnamed_work_folders(community_folder, package));
   }

@@ -10,8 +10,11 @@
 
 namespace hub {
 
+/// No operation may move or empty what the user has mounted in a package.
+Result<void> require_nothing_mounted_in(const fs::path& package_folder);
+
 /// Goes by the packages' journals, then looks for work folders that no journal names. Can be repeated after a failure
-/// or another interruption. Refuses a package in which something is mounted: no operation may move or empty that.
+/// or another interruption. Refuses a package in which something is mounted.
 Result<void> recover_packages(const fs::path& community_folder, const std::vector<LockedPackage>& packages);
 
 /// For each package that has a journal or a work folder. One whose lock is held or whose recovery fails is left to its

@@ -45,12 +45,11 @@ bool is_own_copy_of_another_version(const ReplaceableFiles& files, const Leftove
 bool remove_replaceable_files(const Leftover& leftover) {
   const ReplaceableFiles files(leftover);
   if (is_own_copy_of_another_version(files, leftover)) return false;
-  // The install manifest goes last: after an interruption, the rest is judged by it.
-  if (remove_from_tree(leftover.folder,
-                       [&](const std::string& file) { return file != install_manifest_name && files.contains(file); }))
-    return true;
-  const auto left = list_folder(leftover.folder);
-  return left && left->size() == 1 && left->front().name == install_manifest_name && remove_tree(leftover.folder);
+  const auto is_manifest = [](const std::string& file) { return file == install_manifest_name; };
+  // It goes last: after an interruption, the rest is judged by it.
+  return remove_from_tree(leftover.folder,
+                          [&](const auto& file) { return !is_manifest(file) && files.contains(file); }) ||
+         remove_from_tree(leftover.folder, is_manifest);
 }
 
 }  // namespace

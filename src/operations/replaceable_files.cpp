@@ -6,6 +6,7 @@
 
 #include "base/path_rules.hpp"
 #include "operations/managed_files.hpp"
+#include "platform/letter_case.hpp"
 #include "platform/state_file.hpp"
 
 namespace hub {
@@ -57,11 +58,10 @@ bool ReplaceableFiles::contains(const std::string& file) const {
   if (const auto moved = leftover_.untouched.find(file);
       moved != leftover_.untouched.end() && moved->second == status->modified && find_installed(file, *status))
     return true;
-  if (const auto* const installed = find_installed(file, *status)) {
-    const auto found = hash_file_with_size(path);
-    if (found && found->sha256 == installed->sha256) return true;
-  }
-  return stands_in_successor(file, *status);
+  if (!has_installed_bytes(file, *status) && !stands_in_successor(file, *status)) return false;
+  // A program may have saved the file while it was read.
+  const auto after = inspect(path);
+  return after && after->inode == status->inode && after->modified == status->modified;
 }
 
 /// Another change time tells of a change, but also of a copy, a hard link or a file system without change times. The
@@ -76,9 +76,17 @@ const ReplaceableFiles::Installed* ReplaceableFiles::find_installed(const std::s
   return installed != installed_.end() && installed->second.size == status.size ? &installed->second : nullptr;
 }
 
+bool ReplaceableFiles::has_installed_bytes(const std::string& file, const EntryStatus& status) const {
+  const auto* const installed = find_installed(file, status);
+  if (!installed) return false;
+  const auto found = hash_file_with_size(leftover_.folder / file);
+  return found && found->sha256 == installed->sha256;
+}
+
 bool ReplaceableFiles::stands_in_successor(const std::string& file, const EntryStatus& status) const {
   if (leftover_.successor.empty()) return false;
-  const auto other = leftover_.successor / file;
+  // The user's files enter the new version's folders, which may differ from the old ones in letter case.
+  const auto other = child_in_any_case(leftover_.successor, file);
   const auto found = inspect(other);
   if (!found || found->kind != EntryKind::file) return false;
   // Without a second link, it is this very file by another path.

@@ -41,6 +41,7 @@ class ReplaceableFiles {
     std::uint64_t size = 0;
   };
   const Installed* find_installed(const std::string& file, const EntryStatus& status) const;
+  bool has_installed_bytes(const std::string& file, const EntryStatus& status) const;
   bool stands_in_successor(const std::string& file, const EntryStatus& status) const;
 
   const Leftover& leftover_;

@@ -32,6 +32,7 @@ TEST(ReplaceableFiles, OnlyThoseGoOfWhichTheBytesCanComeBack) {
       {"a shortened file", "data/a", "content", {{"data/a", "content"}}},
       {"a new file", "mine", "mine", {{"mine", "mine"}}},
       {"a new file that the successor holds", "carried", "carried", {}},
+      {"a new file that it holds in other letter case", "Carried", "carried", {}},
       {"the beginning of one that the successor holds", "carried", "car", {{"carried", "car"}}},
       {"a layout that a tool has written anew", "layout.json", "{}", {}},
       {"an unpacked file in other letter case", "Data/A", "content of data/a", {}},
@@ -65,6 +66,28 @@ TEST(ReplaceableFiles, AFileThatWasEditedAfterItsInstallIsRead) {
     const Leftover leftover{simulator.community / "P"};
     EXPECT_NE(ReplaceableFiles(leftover).contains("a"), is_edited);
   }
+}
+
+// As an editor saves: it renames a new file over the old one.
+TEST(ReplaceableFiles, AFileThatIsSavedWhileItIsReadIsKept) {
+  const InventedSimulator simulator{memory_folder(install_room)};
+  const auto file = simulator.community / "P/large";
+  for (const auto* const folder : {"P", "successor"}) {
+    simulator.write(fmt::format("{}/large", folder), "");
+    fs::resize_file(simulator.community / folder / "large", std::uintmax_t(2) << 30);
+  }
+  simulator.write("saved", "edited");
+  const auto is_being_read = [&] {
+    std::error_code closed;
+    return std::ranges::any_of(fs::directory_iterator("/proc/self/fd"),
+                               [&](const auto& entry) { return fs::read_symlink(entry, closed) == file; });
+  };
+  std::jthread editor([&] {
+    EXPECT_TRUE(eventually(is_being_read));
+    fs::rename(simulator.community / "saved", file);
+  });
+  EXPECT_EQ(discard(simulator, {simulator.community / "P", simulator.community / "successor"}),
+            (Files{{"large", "edited"}}));
 }
 
 TEST(ReplaceableFiles, ACopyOfTheUsersOwnStaysWholeUnlessItsSuccessorIsTheSameVersion) {

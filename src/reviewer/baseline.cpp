@@ -7,6 +7,7 @@
 #include "base/path_rules.hpp"
 #include "candidates/candidate_store.hpp"
 #include "operations/managed_folder.hpp"
+#include "operations/package_recovery.hpp"
 #include "packages/documentation.hpp"
 #include "platform/state_file.hpp"
 #include "platform/user_folders.hpp"
@@ -151,6 +152,12 @@ Result<void> require_sound_reviewer_state(const ReviewerCandidateTestState& stat
   const auto is_valid = [](const std::string& name) { return validate_package_name(name).has_value(); };
   if (is_consistent_reviewer_state(state) && std::ranges::all_of(names, is_valid)) return {};
   return fail("{}", unusable_candidate_state);
+}
+
+Result<void> require_nothing_mounted_in_packages(const ReviewerCandidateTestState& state) {
+  for (const auto& name : held_package_names(state))
+    TRY(require_nothing_mounted_in(fs::path(state.target_path) / name));
+  return {};
 }
 
 Result<BundleOperation> settle_installers(const ReviewerCandidateTestState& state, const std::string& operation_id) {

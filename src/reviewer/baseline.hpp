@@ -24,6 +24,9 @@ Result<void> require_community_mounted(const ReviewerCandidateTestState& state);
 /// Refuses a state whose folder or package names could lead a deletion astray.
 Result<void> require_sound_reviewer_state(const ReviewerCandidateTestState& state);
 
+/// The installers would refuse such a package, but only in the middle of a phase.
+Result<void> require_nothing_mounted_in_packages(const ReviewerCandidateTestState& state);
+
 /// Takes the installers' locks for all that the test holds, and finishes or undoes what they left half done: a journal
 /// that outlived a restore would later act on the restored folder.
 Result<BundleOperation> settle_installers(const ReviewerCandidateTestState& state, const std::string& operation_id);

@@ -72,6 +72,7 @@ class FinalizationProofs {
     const auto file = join_relative_slash_path(community_, chosen->path);
     TRY(announce("repair-damage-intent"));
     TRY(resolve_community_subdirectory(community_, file.parent_path()));
+    TRY(check_managed_files_before_finalization(community_, {*chosen}));  // reading all the others took long
     TRY(remove_file(file).or_say("Unable to stage the native repair check: "));
     TRY(reach("repair-damaged"));
 
@@ -148,6 +149,7 @@ Result<void> finalize_reviewer_candidate(ReviewerPhase& phase, ReviewerCandidate
   TRY(const auto flight, require_completed_simulator_run(state));
   TRY(const auto candidate, fetch_private_candidate_package(phase));
   TRY(require_simulator_closed(state.target_simulator_id));
+  TRY(require_nothing_mounted_in_packages(state));
   TRY(phase.hold, hold_community(phase.target.folder));
   TRY(require_restorable(state));
   auto proved = FinalizationProofs(phase, candidate, state).run(flight);

@@ -37,6 +37,7 @@ Result<void> run_manual_reviewer_repair(ReviewerPhase& phase, ReviewerCandidateT
       !std::ranges::is_permutation(candidate.package_names, candidate_package_names(state)))
     return fail("Reviewer package roots changed after installation.");
   TRY(require_simulator_closed(state.target_simulator_id));
+  TRY(require_nothing_mounted_in_packages(state));
   TRY(phase.hold, hold_community(phase.target.folder));
 
   TRY(state.repair_recovery, describe_installation(state, records));

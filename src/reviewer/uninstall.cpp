@@ -87,6 +87,7 @@ Result<void> run_manual_reviewer_uninstall(ReviewerCandidateTestState& state) {
   TRY(require_simulator_closed(state.target_simulator_id));
   TRY(require_sound_reviewer_state(state));
   TRY(require_community_mounted(state));
+  TRY(require_nothing_mounted_in_packages(state));
   if (!is_present(state.target_path)) return protected_state_mismatch();
   TRY(require_real_directory(state.target_path, "Community target"));
   TRY(const auto hold, hold_community(state.target_path));

@@ -87,7 +87,7 @@ Result<void> clear_reviewer_quarantine(const ReviewerCandidateTestState& state,
       const auto snapshot = baseline == baselines.end() ? fs::path() : fs::path(baseline->snapshot_path);
       TRY(discard_tested_folder(state, quarantine / entry.name, snapshot));
     }
-    TRY(remove_tree(quarantine));
+    TRY(clear_empty_reviewer_package_folder(quarantine));
     TRY(clear_empty_reviewer_package_folder(quarantine.parent_path()));
   }
   return {};
