@@ -84,7 +84,7 @@ class Removal {
     for (const auto& path : files) {
       const auto source = package_ / path, destination = rollback_ / path;
       TRY(const auto status, inspect_managed(source, path));
-      if (status && installed.has_untouched(path, *status)) untouched_.emplace(path, status->modified);
+      if (status && installed.has_untouched(path, *status)) untouched_.emplace(path, *status);
       if (source.parent_path() != checked_parent) {
         checked_parent = source.parent_path();
         TRY(resolve_community_subdirectory(package_, checked_parent));
@@ -99,7 +99,7 @@ class Removal {
   const fs::path community_, package_, rollback_;
   const LockedPackage& locked_;
   DurableOperationJournal journal_;
-  std::unordered_map<std::string, Instant> untouched_;
+  std::unordered_map<std::string, EntryStatus> untouched_;
 };
 
 /// On a full disk, there is no room for a journal. What can be brought back is deleted in place; then the rest can

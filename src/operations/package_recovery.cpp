@@ -258,7 +258,7 @@ Result<void> recover_interrupted_packages(const fs::path& community_folder,
 
 Result<void> finish_operation(const fs::path& community_folder, const LockedPackage& package,
                               const DurableOperationJournal& journal,
-                              std::unordered_map<std::string, Instant> untouched) {
+                              std::unordered_map<std::string, EntryStatus> untouched) {
   if (!journal.backup_name || discard_backups(community_folder, {{.folder = community_folder / *journal.backup_name,
                                                                   .successor = community_folder / package.name,
                                                                   .untouched = std::move(untouched)}}))

@@ -28,7 +28,7 @@ Result<void> recover_interrupted_packages(const fs::path& community_folder,
 /// aside, so that nothing old returns. `untouched`: see Leftover.
 Result<void> finish_operation(const fs::path& community_folder, const LockedPackage& package,
                               const DurableOperationJournal& journal,
-                              std::unordered_map<std::string, Instant> untouched = {});
+                              std::unordered_map<std::string, EntryStatus> untouched = {});
 
 /// Recovers the package after a failed step. Answers that failure, and the recovery's own if it fails too.
 std::unexpected<Failure> undo_failed_operation(const fs::path& community_folder, const LockedPackage& package,

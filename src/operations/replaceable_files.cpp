@@ -20,6 +20,11 @@ Instant time_of(const Json& manifest, std::string_view key) {
   return text ? parse_rfc3339(*text).value_or(Instant()) : Instant();
 }
 
+/// As far as a move lets one tell.
+bool is_unchanged(const EntryStatus& before, const EntryStatus& after) {
+  return before.inode == after.inode && before.size == after.size && before.modified == after.modified;
+}
+
 /// The same bytes, as far as the copy goes.
 bool is_beginning_of(const fs::path& copy, const fs::path& original) {
   auto shorter = FileReader::open(copy, /*link_refused=*/true), longer = FileReader::open(original, true);
@@ -55,13 +60,12 @@ bool ReplaceableFiles::contains(const std::string& file) const {
   const auto status = inspect(path);
   if (!status || status->kind != EntryKind::file) return false;
   if (has_untouched(file, *status) || (to_lower(file) == "layout.json" && has_inventory())) return true;
-  if (const auto moved = leftover_.untouched.find(file);
-      moved != leftover_.untouched.end() && moved->second == status->modified && find_installed(file, *status))
-    return true;
+  const auto moved = leftover_.untouched.find(file);
+  if (moved != leftover_.untouched.end() && is_unchanged(moved->second, *status)) return true;
   if (!has_installed_bytes(file, *status) && !stands_in_successor(file, *status)) return false;
   // A program may have saved the file while it was read.
   const auto after = inspect(path);
-  return after && after->inode == status->inode && after->modified == status->modified;
+  return after && is_unchanged(*status, *after) && after->changed == status->changed;
 }
 
 /// Another change time tells of a change, but also of a copy, a hard link or a file system without change times. The

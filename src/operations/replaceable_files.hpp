@@ -14,9 +14,9 @@ struct Leftover {
   fs::path successor = {};
   /// An interrupted copy from or to the successor may lie in the folder, so the beginning of a file counts as a copy.
   bool may_hold_cut_copies = false;
-  /// By path in the folder, with the time of modification: files that nobody had touched before they moved one by one,
-  /// which changes their change time.
-  std::unordered_map<std::string, Instant> untouched = {};
+  /// By path in the folder: files as they were, untouched, before they moved one by one, which changes their change
+  /// time.
+  std::unordered_map<std::string, EntryStatus> untouched = {};
 };
 
 /// The files of a leftover that the Hub can bring back: their very bytes are listed in the folder's own install
