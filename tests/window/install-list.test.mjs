@@ -103,7 +103,7 @@ test('with two simulators the user is asked once, and an item that he postpones 
     assert.match(readdirSync(join(profile.folder, 'simulators', folder)).join(), /saint-aurel/)
 })
 
-test('what cannot be claimed says why and holds up nothing, and the synchronisation waits for no install', async () => {
+test('what cannot be claimed says why and holds up nothing, and neither a synchronisation nor the simulator ends an install', async () => {
   await control('PUT', '/clock', { offsetSeconds: -180 }) // more than a lease lasts
   await chooseSimulator(hub)
   const download = await control('POST', '/switches', { path: '/packages/*', hold: true })
@@ -130,7 +130,17 @@ test('what cannot be claimed says why and holds up nothing, and the synchronisat
     await reaches(good, 'downloading')
     await hub.see('Synchroniser', '.account')
     assert.equal((await itemOf(good)).status, 'downloading')
-    await control('DELETE', `/switches/${download.id}`)
+
+    const simulator = await startSimulator()
+    try {
+      await control('DELETE', `/switches/${download.id}`)
+      await hub.click('#settings-tab-installations')
+      await hub.see('En attente de la fermeture', '.install-list')
+      assert.notEqual((await itemOf(good)).status, 'blocked')
+    } finally {
+      await simulator.quit()
+    }
+    await hub.choose('Actualiser la liste')
     await reaches(good, 'completed')
   } finally {
     await control('DELETE', '/switches')

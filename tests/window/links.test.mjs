@@ -25,9 +25,13 @@ const installed = (count) => eventually(() => packagesIn(profile).filter((name) 
 
 test('a direct link installs once for each click, in a closed Hub too, and never after a reload', async () => {
   const [first, second] = [await siteLink('Sterne 600'), await siteLink('Altiport de Valbrune')]
+  const download = await control('POST', '/switches', { path: '/packages/*', hold: true })
   await hub.close()
   hub = await openWindow({ profile, args: [first] })
+  await hub.see('Téléchargement', '.running-card')
   await sendLink(profile, second)
+  await hub.see('En attente\n', '.running-card')
+  await control('DELETE', `/switches/${download.id}`)
   await installed(2)
   await noneRunning(hub)
   assert.deepEqual([await acknowledgements(), await requests('GET', '/packages/')], [2, 2])
@@ -97,7 +101,7 @@ test('any other form waits on the sheet for each click until it is confirmed, al
   assert.ok(!JSON.stringify(await control('GET', '/log')).includes('evil.example'))
 })
 
-test('a hostile link installs nothing, and says why', async () => {
+test('a link that cannot be followed installs nothing, and says why, also when a newer one is clicked', async () => {
   const other = new URL(await siteLink('Altiport de Valbrune')).searchParams
   const cases = [
     [{ addonVersionId: other.get('addonVersionId') }, 'La version signée ciblée par ce lien ne correspond plus'],
@@ -116,8 +120,14 @@ test('a hostile link installs nothing, and says why', async () => {
   const revoked = await siteLink('Compas')
   await control('DELETE', `/catalog/publications/${new URL(revoked).searchParams.get('publicationId')}`)
   await sendLink(profile, revoked)
-  await hub.see('Aucune installation n’a été lancée.', '.strip')
-  await operationsEnded(hub, 5, 'error')
+  await hub.see('Cet add-on a été retiré du catalogue', '.strip')
+  await sendLink(profile, await siteLink('Gerfaut 300'))
+  await hub.see('Mettez à jour le Hub', '.strip')
+
+  await control('POST', '/switches', { path: '/api/v2/creator/publications/*', status: 503 })
+  const links = await Promise.all(['Milane 18', 'Hirondelle', 'Vent de travers'].map((name) => siteLink(name)))
+  await Promise.all(links.map((link) => sendLink(profile, link)))
+  await operationsEnded(hub, 9, 'error')
   assert.deepEqual(packagesIn(profile), [])
 })
 

@@ -85,7 +85,13 @@ export type Question = {
 
 /** A link's request that waits for the user on the sheet of the add-on `addonId`. */
 export type PendingInstallRequest = DeepLinkRequest & { addonId: string }
-export type DirectInstall = { request: DeepLinkRequest; addon: CatalogAddon; catalog: readonly CatalogAddon[] }
+/** An install that a link has started. Its own record in the activity stays open until it begins. */
+export type DirectInstall = {
+  request: DeepLinkRequest
+  addon: CatalogAddon
+  catalog: readonly CatalogAddon[]
+  operationId: string
+}
 
 /** Shown above every view. The user can mend what it tells in that section of the settings, or with the button. */
 export type Notice = {

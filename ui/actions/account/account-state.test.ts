@@ -72,6 +72,19 @@ test.each([
   expect(account()).toMatchObject(shown)
 })
 
+test.each([
+  ['startup', 'error'], // also what the user asks for
+  ['install', undefined],
+] as const)(
+  'a synchronisation for “%s” that the service fails leaves the status %s',
+  async (reason, lastSyncStatus) => {
+    hub.setState({ hubAccount: connected })
+    fakeNative({ sync_hub_installations: () => Promise.reject('Talvena installation snapshot returned HTTP 503.') })
+    await syncInstallations(reason)
+    expect(account()).toEqual({ ...connected, lastSyncStatus })
+  },
+)
+
 test('drops the answer when a pairing began meanwhile', async () => {
   hub.setState({ hubAccount: connected })
   fakeNative({ sync_hub_installations: { status: 'unauthorized', message: 'Ancien.' } })

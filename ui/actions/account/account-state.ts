@@ -56,14 +56,19 @@ const afterSync = (account: HubAccountStatus, result: InstallationSyncResult): H
   }
 }
 
-/** Tells the account what is installed here. A call that fails changes nothing and shows nothing. */
+/** Tells the account what is installed here. After an install or a scan, a call that fails shows nothing. */
 export const syncInstallations = async (reason: SyncReason): Promise<void> => {
   const pairing = pairingGeneration.current
+  const isForAccount = reason === 'startup' || reason === 'pairing'
   const result = await syncHubInstallations(reason).catch(() => undefined)
-  if (!result || result.status === 'disconnected' || !pairingGeneration.isCurrent(pairing)) return
+  if (result?.status === 'disconnected' || !pairingGeneration.isCurrent(pairing)) return
+  if (!result) {
+    if (isForAccount) hub.setState(({ hubAccount }) => ({ hubAccount: { ...hubAccount, lastSyncStatus: 'error' } }))
+    return
+  }
   const generation = accountStatusGeneration.next()
 
-  if (result.status === 'synced' && (reason === 'startup' || reason === 'pairing')) {
+  if (result.status === 'synced' && isForAccount) {
     const status = await getAccountStatus().catch(() => undefined)
     if (!pairingGeneration.isCurrent(pairing)) return
     if (status) return applyAccountStatus(status, generation)

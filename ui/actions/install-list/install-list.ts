@@ -25,7 +25,7 @@ import { showNotice } from '../../state/navigation'
 import { readAccount } from '../account/account-state'
 import { reloadRegistry } from '../install/registry'
 import { duringRun } from '../install/run'
-import { note, notesOn, receivedBytes, runnerContextFor, showListError } from './list-context'
+import { note, notesOn, receivedBytes, runnerContextFor, showListError, waitingForSimulator } from './list-context'
 import { type RunEnd, runInstallListItem } from './list-runner'
 
 /** Moves with every change of account. */
@@ -74,11 +74,8 @@ const runItem = async (item: QueueItem, isCurrent: () => boolean): Promise<RunEn
   })
   if (!isCurrent()) return end
   if (end === 'waiting-simulator') {
-    showListError(
-      translate(
-        'En attente de la fermeture de Microsoft Flight Simulator. Votre liste reprendra automatiquement ; laissez le Hub ouvert.',
-      ),
-    )
+    note(item, { problem: translate('Simulateur ouvert') })
+    showListError(waitingForSimulator())
   }
   return end
 }

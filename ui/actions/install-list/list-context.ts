@@ -15,6 +15,7 @@ import {
   type ItemNotes,
   isSameDestination,
   mayPass,
+  queueReasonFromError,
   toQueueTarget,
 } from '../../rules/install-list/list-state'
 import { hub } from '../../state/hub-state'
@@ -22,7 +23,7 @@ import { clearNotice } from '../../state/navigation'
 import { loadCatalog } from '../catalog/catalog-loading'
 import { loadPublication } from '../catalog/publications'
 import { runPlannedInstall } from '../install/install'
-import { addOperation, cancelOperation } from '../install/operations'
+import { addOperation, cancelOperation, updateOperation } from '../install/operations'
 import { reloadRegistry } from '../install/registry'
 import { isRunStopped, runContext, stopRun } from '../install/run'
 import { chooseTargets } from '../install/target-choice'
@@ -38,8 +39,9 @@ export const note = ({ id }: Noted, changes: ItemNotes): void =>
 /** By item id: the operation of its last install. No note, since it must outlive the account to be cancelled. */
 const lastOperations = new Map<string, string>()
 
-const lastOperation = ({ id }: QueueItem) =>
-  hub.getState().operations.find((record) => record.id === lastOperations.get(id))
+const lastOperationId = ({ id }: QueueItem): string => lastOperations.get(id) ?? ''
+
+const lastOperation = (item: QueueItem) => hub.getState().operations.find(({ id }) => id === lastOperationId(item))
 
 /** What the item's last install held of its package when it ended. */
 export const receivedBytes = (item: QueueItem): number => lastOperation(item)?.transfer?.bytesProcessed ?? 0
@@ -53,6 +55,17 @@ const replaceFailedTry = (item: QueueItem, operationId: string): void => {
 }
 
 export const showListError = (listError: string): void => hub.setState({ listError })
+
+export const waitingForSimulator = (): string =>
+  translate(
+    'En attente de la fermeture de Microsoft Flight Simulator. Votre liste reprendra automatiquement ; laissez le Hub ouvert.',
+  )
+
+/** When the Hub resumes an install without the user, what its record says meanwhile. */
+const resumeText = ({ failure, cancelled }: { failure?: unknown; cancelled?: boolean }, isLeaseLost: boolean) => {
+  if (queueReasonFromError(failure) === 'simulator_running') return waitingForSimulator()
+  return cancelled && isLeaseLost ? translate('Le Hub reprendra cette demande après synchronisation.') : undefined
+}
 
 const loadQueuedAddon = async (item: QueueItem): Promise<CatalogAddon | undefined> => {
   const catalog = await loadCatalog()
@@ -117,6 +130,7 @@ const selectRoot = (item: QueueItem, addon: CatalogAddon, folder: CommunityTarge
 }
 
 export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): RunnerContext => {
+  let isLeaseLost = false
   /** Undefined until this try has begun: what the last one reached does not count. */
   const stage = () => {
     const last = lastOperation(item)
@@ -142,8 +156,10 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
         const { notice } = hub.getState()
         const result = await runPlannedInstall({ ...install, queueItemId: item.id, isCurrent, onStart })
         failure ??= result.failure
+        const message = resumeText(result, isLeaseLost)
+        if (message) updateOperation(lastOperationId(item), { status: 'error', message, detail: undefined })
         // It asks the user to try again, which the Hub does by itself.
-        if (mayPass(result.failure) && hub.getState().notice !== notice) clearNotice()
+        if ((message || mayPass(result.failure)) && hub.getState().notice !== notice) clearNotice()
         return result
       },
       onBlocked: (_addon, _target, reason) => {
@@ -178,9 +194,10 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
     select: (addon, folder) => selectRoot(item, addon, folder),
     execute,
     isCurrent,
-    cancel: () => {
+    cancel: (isByUser) => {
+      isLeaseLost = !isByUser
       stopRun()
-      cancelOperation({ id: lastOperations.get(item.id) ?? '' })
+      cancelOperation({ id: lastOperationId(item) })
     },
   }
 }

@@ -20,10 +20,14 @@ const simulatorRuns = () => Promise.reject(new Error('simulator_running: Close i
 type Changes = Partial<Omit<RunnerContext, 'queue'>> & { queue?: Partial<RunnerContext['queue']> }
 
 /** A run into both simulators. `events` holds its installs and reports, in order. */
-const start = ({ queue, execute = async () => done, ...changes }: Changes = {}, installed: string[] = []) => {
+const start = (
+  { queue, execute = async () => done, ...changes }: Changes = {},
+  installed: string[] = [],
+  listed = item,
+) => {
   const events: string[] = []
   const holds = new Set(installed)
-  const end = runInstallListItem(item, {
+  const end = runInstallListItem(listed, {
     loadAddon: async () => ({}) as CatalogAddon,
     confirmTargets: async (_addon, offered) => offered,
     detectFolders: async () => folders,
@@ -93,6 +97,11 @@ test.each<[string, Changes, string, string[]?]>([
   ['the user postpones it', { confirmTargets: async () => undefined }, 'deferred'],
   ['the simulator runs at the claim', { queue: { claim: simulatorRuns } }, 'waiting-simulator'],
   ['the simulator starts after the claim', { queue: { check: simulatorRuns } }, 'waiting-simulator'],
+  [
+    'the simulator starts during the download',
+    { execute: async () => failedFor('simulator_running: Close it.') },
+    'downloading msfs-2020 waiting-simulator',
+  ],
 ])('the service hears what became of an item when %s', async (_name, changes, expected, installed) => {
   const { events, end } = start(changes, installed)
   const result = await end.catch(() => 'failed')
@@ -100,34 +109,47 @@ test.each<[string, Changes, string, string[]?]>([
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test.each<[string, () => Promise<QueueItem>]>([
-  ['answered with another status', async () => ({ ...item, status: 'cancelled' })],
-  ['refused', () => Promise.reject(refused)],
+test.each<[string, () => Promise<QueueItem>, isByUser: boolean]>([
+  ['answered with another status', async () => ({ ...item, status: 'cancelled' }), true],
+  ['refused', () => Promise.reject(refused), false],
   [
     'sent after a reading gave the claim up',
     () => Promise.reject(new Error('Installation claim is unavailable on this PC.')),
+    false,
   ],
-])('a heartbeat that is %s cancels the install; one that gets no answer does not', async (_name, badAnswer) => {
-  const cancel = vi.fn()
-  const status = vi.fn<RunnerContext['queue']['status']>()
-  const { events, end } = start({
-    queue: { status },
-    execute: () => new Promise((resolve) => cancel.mockImplementation(() => resolve(cancelled))),
-    cancel,
-  })
-  await vi.advanceTimersByTimeAsync(0)
-  status.mockRejectedValueOnce(new Error('Installation list is unavailable offline.'))
-  await vi.advanceTimersByTimeAsync(60_000)
-  expect(cancel).not.toHaveBeenCalled()
-  status.mockImplementationOnce(badAnswer)
-  await vi.advanceTimersByTimeAsync(120_000)
-  expect(await end).toBeUndefined()
-  expect(cancel).toHaveBeenCalledOnce()
-  expect(events).toEqual(['downloading', 'msfs-2020', 'downloading', 'downloading', 'downloading'])
-})
+])(
+  'a heartbeat that is %s cancels the install; one that gets no answer does not',
+  async (_name, badAnswer, isByUser) => {
+    const cancel = vi.fn()
+    const status = vi.fn<RunnerContext['queue']['status']>()
+    const { events, end } = start({
+      queue: { status },
+      execute: () => new Promise((resolve) => cancel.mockImplementation(() => resolve(cancelled))),
+      cancel,
+    })
+    await vi.advanceTimersByTimeAsync(0)
+    status.mockRejectedValueOnce(new Error('Installation list is unavailable offline.'))
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(cancel).not.toHaveBeenCalled()
+    status.mockImplementationOnce(badAnswer)
+    await vi.advanceTimersByTimeAsync(120_000)
+    expect(await end).toBeUndefined()
+    expect(cancel).toHaveBeenCalledExactlyOnceWith(isByUser)
+    expect(events).toEqual(['downloading', 'msfs-2020', 'downloading', 'downloading', 'downloading'])
+  },
+)
 
 test('a report that fails goes to the caller, and no other follows it', async () => {
   const { events, end } = start({ queue: { status: () => Promise.reject(new Error('offline')) } })
   await expect(end).rejects.toThrow()
   expect(events).toEqual(['downloading'])
+})
+
+test.each([
+  [true, ['installing']], // the lease of what this PC has begun
+  [false, []],
+])('while the simulator runs, only a begun item keeps its lease (%s)', async (ownedByDevice, expected) => {
+  const begun: QueueItem = { ...item, status: 'installing', ownedByDevice }
+  const { events, end } = start({ queue: { claim: simulatorRuns } }, [], begun)
+  expect([await end, events]).toEqual(['waiting-simulator', expected])
 })

@@ -29,7 +29,8 @@ export type RunnerContext = {
   /** Calls `onInstalling` once the download is over. */
   execute: (root: InstallRoot, onInstalling: () => void) => Promise<RunTotals>
   isCurrent: () => boolean
-  cancel: () => void
+  /** Ends the install under way. Unless the user has cancelled the item on the site, the Hub will resume it. */
+  cancel: (isByUser: boolean) => void
 }
 
 export type RunEnd = 'deferred' | 'waiting-simulator' | undefined
@@ -82,7 +83,7 @@ class Lease {
       this.isLost = !context.isCurrent() || (await context.queue.status(claim.id, phase).then(isRefused, isClaimLost))
       if (!this.isLost) return
       this.stopTimer()
-      context.cancel()
+      context.cancel(this.known === 'cancelled')
     })
   }
 
@@ -167,7 +168,6 @@ const workOnClaim = async (
   context: RunnerContext,
 ): Promise<RunEnd> => {
   const lease = new Lease(claim, context)
-  let hasStarted = false
   const work = async (): Promise<Outcome | undefined> => {
     if (await context.queue.check(claim.id))
       return claim.status !== 'downloading' || (await lease.ensureInstalling()) ? ['completed'] : undefined
@@ -175,7 +175,6 @@ const workOnClaim = async (
     const roots = addon ? await findRoots(claim, addon, context) : 'addon_unavailable'
     if (typeof roots === 'string') return ['blocked', roots]
     if (!(await lease.start())) return undefined
-    hasStarted = true
     const totals = await installRoots(claim.id, roots, lease, context)
     await lease.end()
     if (totals.failed > 0 && !lease.isLost) throw totals.failure
@@ -189,7 +188,7 @@ const workOnClaim = async (
     await lease.end()
     if (failure instanceof ReportFailure) throw failure
     const reason = queueReasonFromError(failure)
-    if (reason === 'simulator_running' && !hasStarted) return 'waiting-simulator'
+    if (reason === 'simulator_running') return 'waiting-simulator'
     if (mayPass(failure)) throw failure
     outcome = ['blocked', reason]
   }
@@ -198,7 +197,8 @@ const workOnClaim = async (
 }
 
 /** A failure that may pass leaves the item as it is, and goes to the caller; so does any before or in the claim. */
-export const runInstallListItem = async ({ id }: QueueItem, context: RunnerContext): Promise<RunEnd> => {
+export const runInstallListItem = async (item: QueueItem, context: RunnerContext): Promise<RunEnd> => {
+  const { id, status, ownedByDevice } = item
   let loading: ReturnType<RunnerContext['loadAddon']> | undefined
   const loadAddon = () => (loading ??= context.loadAddon())
   let claim: QueueItem
@@ -215,8 +215,10 @@ export const runInstallListItem = async ({ id }: QueueItem, context: RunnerConte
     if (!context.isCurrent()) return undefined
     claim = await context.queue.claim(id, tokens)
   } catch (failure) {
-    if (queueReasonFromError(failure) === 'simulator_running') return 'waiting-simulator'
-    throw failure
+    if (queueReasonFromError(failure) !== 'simulator_running') throw failure
+    // The report renews the lease of an item that was begun before: no other PC may take it over.
+    if (ownedByDevice && isInProgress(item)) await context.queue.status(id, status).catch(() => undefined)
+    return 'waiting-simulator'
   }
   return isInProgress(claim) ? workOnClaim(claim, loadAddon, context) : undefined
 }

@@ -7,7 +7,7 @@ import {
   checkDeepLinkIdentity,
   designatedInstallation,
   linkRecord,
-  unverifiedPublicationText,
+  missingPublicationText,
 } from '../../rules/links/link-outcome'
 import { hub, type PendingInstallRequest } from '../../state/hub-state'
 import { libraryGroups } from '../../state/library'
@@ -52,7 +52,7 @@ export const runPendingInstallRequest = async (request: PendingInstallRequest): 
   if (hub.getState().pendingRequest !== request) return
   if (!catalogGeneration.isCurrent(catalogLoad)) return runPendingInstallRequest(request) // with what is shown by now
   if (publicationFailure !== undefined) {
-    const message = unverifiedPublicationText()
+    const message = missingPublicationText(addon)
     const detail = translate`Vérification de la publication : ${publicationFailure}`
     addOperation(
       linkRecord('error', { prefix: 'link-identity', addonId: addon.id, addonName: addon.name, message, detail }),

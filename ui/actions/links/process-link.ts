@@ -16,7 +16,7 @@ import {
   needsOwnCatalog,
   resolveDeepLinkAddon,
 } from '../../rules/links/link-outcome'
-import { type DeepLinkRequest, parseDeepLink } from '../../rules/links/parse-link'
+import { type DeepLinkRequest, isDirectInstallLink, parseDeepLink } from '../../rules/links/parse-link'
 import { hub } from '../../state/hub-state'
 import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
 import { loadCatalog } from '../catalog/catalog-loading'
@@ -54,12 +54,11 @@ const showAddon = (addon: CatalogAddon): void => {
   revealAddon(addon.id)
 }
 
-const carryOut = ({ next, notice, record }: LinkOutcome, { request, addon }: CheckedLink): void => {
+const show = ({ next, notice }: LinkOutcome, { request, addon }: CheckedLink): void => {
   if (addon && next !== 'refuse') showAddon(addon)
   if (addon && next === 'confirm') hub.setState({ pendingRequest: { ...request, addonId: addon.id } })
-  if (record) addOperation(record)
   showNotice(notice)
-  navigateTo(next === 'refuse' ? 'downloads' : 'catalog')
+  navigateTo(next === 'refuse' || next === 'install' ? 'downloads' : 'catalog')
 }
 
 /** A refusal counts only once the catalogue has been loaded for this link: the site may offer what is newer. */
@@ -78,24 +77,24 @@ const processCatalogLink = async (
     acknowledged || acknowledgeDeepLink(request, catalog),
     addon && isVerified(catalog) ? loadNamedPublication(request, addon) : { addon },
   ])
-  const link = { request, catalog, isOwnCatalog, ...publication }
+  const addonName = resolveDeepLinkAddon(catalogItems, request)?.name
+  const link = { request, catalog, isOwnCatalog, addonName, ...publication }
   const outcome = decideLinkOutcome(link)
   if (outcome.next === 'refuse' && !isOwnCatalog)
     return processCatalogLink(request, generation, { isRetry: true, acknowledged: isVerified(catalog) ? ackLabel : '' })
 
-  // A newer link takes over the screen, but a direct install is never dropped.
+  // A newer link takes over the screen, but a direct install is never dropped, nor does it fail unseen.
   const isCurrent = linkGeneration.isCurrent(generation)
   if (isCurrent) {
     if (request.catalogUrl) hub.setState({ linkedCatalog: catalog.status })
     recordDeepLinkDiagnostic(buildDeepLinkDiagnostic(outcome, { ...link, rawUrl: request.rawUrl, ackLabel }))
     if (outcome.next === 'wait') return false
-    carryOut(outcome, link)
+    show(outcome, link)
   }
-  const isQueued =
-    outcome.next === 'install' &&
-    link.addon !== undefined &&
-    queueDirectInstall({ request, addon: link.addon, catalog: catalog.addons })
-  if (isQueued && isCurrent) navigateTo('downloads')
+  const { record } = outcome
+  if (record && link.addon && outcome.next === 'install')
+    queueDirectInstall({ request, addon: link.addon, catalog: catalog.addons }, record)
+  else if (record && (isCurrent || isDirectInstallLink(request))) addOperation(record)
   return true
 }
 

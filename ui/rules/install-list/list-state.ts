@@ -83,6 +83,7 @@ export const mayPass = (failure: unknown): boolean =>
 
 /** For a failure that does not pass by itself. */
 const reasonRules: [RegExp, string][] = [
+  [/(?:Package download returned an error:|download broker returned HTTP) (?:404|410)/, 'addon_unavailable'],
   [/Package download returned an error|download broker/, 'download_failed'],
   [/insufficient|espace|no space left/i, 'insufficient_space'],
   [/conflict|conflit/i, 'conflict_detected'],

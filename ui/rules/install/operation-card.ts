@@ -47,6 +47,7 @@ export const stateText = (record: OperationRecord): string => {
   if (record.status === 'done') return translate('Terminé')
   if (record.cancelRequested) return translate('Annulation en cours…')
   if (record.paused) return translate('En pause')
+  if (record.action === 'link') return translate('En attente') // for its install to begin
   if (!isInstallKind(record)) return translate('En cours')
   return record.action === 'uninstall' ? translate('Désinstallation') : stageLabel(record.transfer?.stage)
 }

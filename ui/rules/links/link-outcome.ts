@@ -4,6 +4,7 @@ import { translate } from '../../i18n/translate'
 import type { CatalogAddon } from '../catalog/addon'
 import { type CatalogStatus, isVerified, normalizeCatalogIndexUrl } from '../catalog/load-catalog'
 import { prerequisiteTargetsFor } from '../install/destinations'
+import { installRefusal } from '../install/install-plan'
 import type { InstalledRegistry } from '../install/installations'
 import type { NewOperation } from '../install/operation-record'
 import { targetOfFolder } from '../install/targets'
@@ -64,7 +65,9 @@ export const checkDeepLinkIdentity = (
   return ''
 }
 
-export const unverifiedPublicationText = (): string =>
+/** Why the publication of an add-on could not be loaded. */
+export const missingPublicationText = (addon: CatalogAddon): string =>
+  installRefusal(addon) ??
   translate(
     'La publication signée de cet add-on n’a pas pu être vérifiée. Actualisez le catalogue, puis réessayez. Aucune installation n’a été lancée.',
   )
@@ -100,6 +103,8 @@ export type CheckedLink = {
   /** The catalogue was loaded for this link. */
   isOwnCatalog: boolean
   addon?: CatalogAddon
+  /** Also known when only the catalogue shown before has the add-on. */
+  addonName?: string
   /** Why the add-on's publication could not be loaded. */
   publicationFailure?: string
 }
@@ -116,7 +121,7 @@ export type LinkOutcome = LinkVerdict & {
 
 type RecordHead = Pick<NewOperation, 'addonId' | 'addonName' | 'message' | 'detail'> & { prefix: string }
 
-export const linkRecord = (status: 'done' | 'error', { prefix, ...head }: RecordHead): NewOperation => ({
+export const linkRecord = (status: NewOperation['status'], { prefix, ...head }: RecordHead): NewOperation => ({
   ...head,
   id: `${prefix}-${Date.now()}`,
   action: 'link',
@@ -140,7 +145,7 @@ const describeDeepLink = ({ request, catalog, isOwnCatalog, publicationFailure }
 
 const linkName = () => translate('Lien Talvena Hub')
 
-const refused = (refusal: string, addon: CatalogAddon | undefined, detail: string): LinkOutcome => ({
+const refused = (refusal: string, { addon, publicationFailure }: CheckedLink, detail: string): LinkOutcome => ({
   next: 'refuse',
   severity: 'error',
   statusLabel: translate('Identité refusée'),
@@ -150,7 +155,7 @@ const refused = (refusal: string, addon: CatalogAddon | undefined, detail: strin
     prefix: 'link-identity',
     addonId: addon?.id ?? 'link',
     addonName: addon?.name ?? linkName(),
-    message: translate('Identité du lien refusée'),
+    message: publicationFailure === undefined ? `${translate('Identité du lien refusée')}. ${refusal}` : refusal,
     detail,
   }),
 })
@@ -171,20 +176,20 @@ const catalogOpened = (failure: string, detail: string): LinkOutcome => ({
 })
 
 const addonMissing = (
-  { addonId, slug, packageName }: DeepLinkRequest,
+  { request: { addonId, slug, packageName }, addonName = linkName() }: CheckedLink,
   failure: string,
   detail: string,
 ): LinkOutcome => ({
   next: 'refuse',
   severity: 'error',
-  statusLabel: 'Addon absent',
+  statusLabel: failure ? translate('Catalogue indisponible') : 'Addon absent',
   message: failure || translate('Aucun addon du catalogue actif ne correspond a ce lien.'),
   notice: failure || translate('Ce lien Talvena Hub ne correspond pas au catalogue chargé.'),
   record: linkRecord('error', {
     prefix: 'link-missing',
     addonId: addonId ?? slug ?? packageName ?? 'link',
-    addonName: linkName(),
-    message: translate('Addon absent du catalogue'),
+    addonName,
+    message: failure || translate('Addon absent du catalogue'),
     detail,
   }),
 })
@@ -207,7 +212,7 @@ const addonOpened = ({ request, catalog }: CheckedLink, addon: CatalogAddon, det
     statusLabel: isRequest ? 'Demande recue' : 'Fiche ouverte',
     message: `Fiche ouverte : ${addon.name}.`,
     notice: '',
-    record: linkRecord('done', {
+    record: linkRecord(isDirect ? 'running' : 'done', {
       prefix: `link-${addon.id}`,
       addonId: addon.id,
       addonName: addon.name,
@@ -218,7 +223,7 @@ const addonOpened = ({ request, catalog }: CheckedLink, addon: CatalogAddon, det
 }
 
 export const decideLinkOutcome = (link: CheckedLink): LinkOutcome => {
-  const { request, catalog, addon } = link
+  const { request, catalog, addon, publicationFailure } = link
   const detail = describeDeepLink(link)
   // A catalogue that failed to load has no add-ons, so this text never meets an add-on that was found.
   const failure =
@@ -226,14 +231,14 @@ export const decideLinkOutcome = (link: CheckedLink): LinkOutcome => {
       ? translate('Le catalogue lié n’a pas pu être chargé. Réessayez avant de lancer l’installation.')
       : ''
   if (namesAddon(request) && !addon) {
-    if (catalog.status !== 'loading') return addonMissing(request, failure, detail)
+    if (catalog.status !== 'loading') return addonMissing(link, failure, detail)
     const message = translate('Le catalogue est encore en synchronisation.')
     return { next: 'wait', severity: 'warning', statusLabel: translate('En attente'), message, notice: '' }
   }
   const refusal =
-    link.publicationFailure === undefined
-      ? checkDeepLinkIdentity(request, addon, catalog.catalogVersion)
-      : unverifiedPublicationText()
-  if (refusal) return refused(refusal, addon, detail)
+    addon && publicationFailure !== undefined
+      ? missingPublicationText(addon)
+      : checkDeepLinkIdentity(request, addon, catalog.catalogVersion)
+  if (refusal) return refused(refusal, link, detail)
   return addon ? addonOpened(link, addon, detail) : catalogOpened(failure, detail)
 }
