@@ -431,7 +431,10 @@ TEST_F(ReviewUnderWay, PrepareRefusesWhatIsNotAsTheTicketSays) {
       {[](Review& review) { review.ticket.predecessor->version_id = review_uuid(9); },
        "installed predecessor does not match"},
       {[](Review& review) { put_file(review.community / "example-scenery/a.txt", "3"); }, "Managed file changed"},
-      {[](Review& review) { fs::create_symlink("..", review.community / "example-scenery/up"); }, "refuses links"},
+      {[](Review& review) { fs::create_symlink("..", review.community / "example-scenery/up"); },
+       "refuses links and reparse points: up."},
+      {[](Review& review) { put_file(review.community / "example-scenery/mine/a:b.txt"); },
+       "unsafe path: mine/a:b.txt."},
       {[](Review& review) { EXPECT_TRUE(replace_registry_records(review.community, {}, {"example-scenery"})); },
        "Install the exact published predecessor"}};
   for (const auto& [spoil, refusal] : cases) {

@@ -68,7 +68,7 @@ std::optional<Json> read_package_manifest(const fs::path& package_folder) {
 Result<std::vector<PackageFile>> inventory_managed_package_folder(const fs::path& package_folder) {
   TRY(require_real_directory(package_folder, "managed package root"));
   TRY(auto tree, list_tree(package_folder, {.list = "Unable to inventory managed folder: ",
-                                            .other = "Symbolic links are not supported in managed package folders."}));
+                                            .other = "Symbolic links are not supported in managed package folders"}));
   std::vector<PackageFile> files;
   for (auto& on_disk : tree.files) {
     auto text = utf8_text(on_disk);
@@ -161,8 +161,8 @@ Result<void> restore_managed_files_from_backup(const fs::path& backup, const fs:
 Result<void> remove_empty_package_directories(const fs::path& folder) {
   TRY(const auto status, inspect_if_present(folder).or_say("Unable to inspect cleanup path: "));
   if (!status) return {};
-  constexpr std::string_view linked = "Refusing to traverse a linked cleanup path.";
-  if (status->kind != EntryKind::folder) return fail("{}", linked);
+  constexpr std::string_view linked = "Refusing to traverse a linked cleanup path";
+  if (status->kind != EntryKind::folder) return fail("{}.", linked);
   TRY(const auto tree, list_tree(folder, {.list = "Unable to inspect directory cleanup: ", .other = linked}));
   for (const auto& inner : tree.folders | std::views::reverse) TRY(remove_if_empty(folder / inner));
   return remove_if_empty(folder);

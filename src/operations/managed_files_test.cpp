@@ -23,9 +23,9 @@ TEST(ManagedFiles, AnInventoryNamesFilesAloneInTheOrderOfBytes) {
   for (const char* const name : {"b.txt", "A/c.txt", "a.txt", "A.txt"}) put_file(data / name);
   fs::create_directories(data / "empty/folders");
   EXPECT_THAT(paths(data.path()), ElementsAre("A.txt", "A/c.txt", "a.txt", "b.txt"));
-  fs::create_directory_symlink("/", data / "root");
+  fs::create_directory_symlink("/", data / "empty/root");
   EXPECT_EQ(outcome(inventory_managed_package_folder(data.path())),
-            "Symbolic links are not supported in managed package folders.");
+            "Symbolic links are not supported in managed package folders: empty/root.");
 }
 
 // Some systems store names in NFD, and Linux allows what Windows does not.

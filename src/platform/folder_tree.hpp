@@ -13,7 +13,7 @@ struct FolderTree {
 
 struct TreeTexts {
   std::string_view list;   // the prefix of a failure to list a folder
-  std::string_view other;  // the message for a symlink, pipe, socket or device
+  std::string_view other;  // the message for a symlink, pipe, socket or device, which its path follows
 };
 
 /// The caller has checked that the root itself is no symlink.

@@ -11,20 +11,30 @@
 namespace hub {
 namespace {
 
-/// Appends the folder's files, with `prefix` before each path.
-Result<void> inventory_reviewer_package_folder(const fs::path& folder, const std::string& prefix,
-                                               ReviewerInventory& inventory) {
+/// As an inventory names them, with `prefix` before each path.
+Result<std::vector<PackageFile>> list_reviewer_package_folder(const fs::path& folder, const std::string& prefix) {
   TRY(const auto status, inspect(folder).or_say("Unable to inspect reviewer inventory: "));
   if (status.kind != EntryKind::folder) return fail("Reviewer inventory contains an unsupported directory entry.");
-  TRY(const auto tree, list_tree(folder, {.list = "Unable to enumerate reviewer inventory: ",
-                                          .other = "Reviewer inventory refuses links and reparse points."}));
+  TRY(auto tree, list_tree(folder, {.list = "Unable to enumerate reviewer inventory: ",
+                                    .other = "Reviewer inventory refuses links and reparse points"}));
+  std::vector<PackageFile> files;
+  for (auto& on_disk : tree.files) {
+    const auto text = prefix + utf8_text(on_disk);
+    auto path = normalize_managed_relative_path(text);
+    if (!path) return fail("Reviewer inventory contains an unsafe path: {}.", text);
+    files.push_back({*std::move(path), std::move(on_disk)});
+  }
+  return files;
+}
+
+Result<void> inventory_reviewer_package_folder(const fs::path& folder, const std::string& prefix,
+                                               ReviewerInventory& inventory) {
+  TRY(auto files, list_reviewer_package_folder(folder, prefix));
   const auto first = inventory.size();
-  inventory.resize(first + tree.files.size());
-  return on_all_cores(tree.files.size(), [&](std::size_t i) -> Result<void> {
-    auto path = normalize_managed_relative_path(prefix + utf8_text(tree.files[i]));
-    if (!path) return fail("Reviewer inventory contains an unsafe path.");
-    TRY(auto hashed, hash_file_with_size(folder / tree.files[i]));
-    inventory[first + i] = {*std::move(path), std::move(hashed.sha256), hashed.size};
+  inventory.resize(first + files.size());
+  return on_all_cores(files.size(), [&](std::size_t i) -> Result<void> {
+    TRY(auto hashed, hash_file_with_size(folder / files[i].on_disk));
+    inventory[first + i] = {std::move(files[i].path), std::move(hashed.sha256), hashed.size};
     return {};
   });
 }
@@ -35,10 +45,10 @@ void sort_by_path(ReviewerInventory& inventory) {
 
 Result<void> copy_or_link_package(const fs::path& source, const fs::path& destination,
                                   const std::function<bool(const std::string& path)>& may_link) {
-  constexpr std::string_view linked = "Reviewer baseline refuses links and reparse points.",
+  constexpr std::string_view linked = "Reviewer baseline refuses links and reparse points",
                              unable_to_create = "Unable to create reviewer baseline directory: ";
   TRY(const auto status, inspect(source).or_say("Unable to inspect reviewer baseline: "));
-  if (status.kind != EntryKind::folder) return fail("{}", linked);
+  if (status.kind != EntryKind::folder) return fail("{}.", linked);
   TRY(const auto tree, list_tree(source, {.list = "Unable to enumerate reviewer baseline: ", .other = linked}));
   TRY(create_folders(destination).or_say(unable_to_create));
   for (const auto& folder : tree.folders) TRY(create_folders(destination / folder).or_say(unable_to_create));

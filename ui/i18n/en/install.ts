@@ -553,6 +553,10 @@ export default {
     'This add-on was copied into Community without the Hub. In Installed add-ons, choose “Detect add-ons”, then “Add to the Hub”.',
   'Cette version contient un fichier qui porte le même nom que le vôtre : {0}. Déplacez le vôtre hors du dossier de l’add-on, puis réessayez.':
     'This version contains a file with the same name as yours: {0}. Move yours out of the add-on’s folder, then try again.',
+  'Le dossier de cet add-on contient un lien, ou un fichier dont le nom est interdit sous Windows : {0}. Déplacez-le hors du dossier de l’add-on, puis réessayez.':
+    'This add-on’s folder contains a link, or a file whose name Windows forbids: {0}. Move it out of the add-on’s folder, then try again.',
+  'Un fichier de cet add-on a été supprimé ou modifié : {0}. Remettez-le en place ou réparez l’add-on, puis réessayez.':
+    'A file of this add-on was deleted or changed: {0}. Put it back or repair the add-on, then try again.',
   'Le dossier de cet add-on est en lecture seule ou appartient à un autre utilisateur. Modifiez ses autorisations, puis réessayez.':
     'This add-on’s folder is read-only or belongs to another user. Change its permissions, then try again.',
   'Le dossier de cet add-on dans Community est un lien vers un autre emplacement. Remplacez le lien par le dossier lui-même, puis réessayez.':

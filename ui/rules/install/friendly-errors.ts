@@ -61,6 +61,14 @@ const operationRules: ErrorRules = [
     'Cette version contient un fichier qui porte le même nom que le vôtre : {0}. Déplacez le vôtre hors du dossier de l’add-on, puis réessayez.',
   ],
   [
+    /(?:Symbolic links are not supported in managed package folders|Reviewer (?:inventory|baseline) refuses links and reparse points|Reviewer inventory contains an unsafe path): (.+)\.$/m,
+    'Le dossier de cet add-on contient un lien, ou un fichier dont le nom est interdit sous Windows : {0}. Déplacez-le hors du dossier de l’add-on, puis réessayez.',
+  ],
+  [
+    /Managed file (?:changed before reviewer finalization|is missing): (.+)\.$/m,
+    'Un fichier de cet add-on a été supprimé ou modifié : {0}. Remettez-le en place ou réparez l’add-on, puis réessayez.',
+  ],
+  [
     /Unable to write adoption manifest: .*(?:Permission denied|Operation not permitted)/,
     'Le dossier de cet add-on est en lecture seule ou appartient à un autre utilisateur. Modifiez ses autorisations, puis réessayez.',
   ],
