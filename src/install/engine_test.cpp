@@ -119,6 +119,9 @@ TEST_F(Engine, InstallsAgainOverTheUsersFilesThatAnUninstallLeft) {
   simulator.write(single + "/NEW.txt", "mine");
   ASSERT_EQ(outcome(uninstall_package(community, single, {})), "");
   EXPECT_EQ(install(single_2), "Update would overwrite unmanaged user file: NEW.txt.");
+  simulator.write(single + "/manifest.json", "{}");
+  EXPECT_EQ(install(single_2), "Unregistered add-on: Update would overwrite unmanaged user file: NEW.txt.");
+  fs::remove(community / single / "manifest.json");
   EXPECT_EQ(install(single_1), "");
   EXPECT_EQ(texts(), (Files{{single + "/a.txt", "1"}, {single + "/NEW.txt", "mine"}}));
 }

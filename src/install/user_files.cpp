@@ -2,6 +2,7 @@
 
 #include "base/limits.hpp"
 #include "operations/managed_folder.hpp"
+#include "platform/letter_case.hpp"
 #include "platform/state_file.hpp"
 #include "registry/install_manifest.hpp"
 
@@ -60,7 +61,9 @@ Result<bool> UserFileCarrier::update(const fs::path& previous) {
     for (const auto& file : outdated)
       TRY(remove_file(staging_ / file.on_disk).or_say(fmt::format("Unable to preserve user file {}: ", file.path)));
   }
-  TRY(preserve_unmanaged_user_files(previous, staging_, managed));
+  // A whole add-on that the user has copied there can be added to the Hub instead.
+  const bool can_be_adopted = managed.empty() && is_present(child_in_any_case(previous, "manifest.json"));
+  TRY(preserve_unmanaged_user_files(previous, staging_, managed).or_say(can_be_adopted ? "Unregistered add-on: " : ""));
   carried_ = std::move(files);
   return true;
 }

@@ -80,7 +80,7 @@ const notNative = [
   // the Hub's installer
   ...['on debian and ubuntu', 'sudo apt install'],
   // the page itself
-  ...['unregistered add-on', 'logical-target-incompatible', 'diagnostic bloquant', 'reçu de validation'],
+  ...['logical-target-incompatible', 'diagnostic bloquant', 'reçu de validation'],
   ...['catalogue dépasse la taille autorisée', 'catalogue exceeds the allowed size'],
   ...['· community (compatibilité #)', '· community# (compatibilité #)'],
 ]

@@ -91,13 +91,6 @@ const doneDetail = (entries: readonly NativeRegistryEntry[]): string | undefined
   return entries.length > 1 ? `${entries.length}${translate(' paquets installés comme un seul lot')}` : undefined
 }
 
-/** Files of an add-on that was copied into Community by hand are refused like the user's own, but it can be adopted. */
-const failureText = (failure: unknown, { addon, target }: Checked): string => {
-  const isRegistered = entriesOn(hub.getState().installedRegistry, addon.id, target.targetToken).length > 0
-  const text = errorText(failure)
-  return isRegistered ? text : text.replace('Update would overwrite', 'Unregistered add-on: $&')
-}
-
 /** The add-on's older version may have had other folders. The native side has removed them, if it could. */
 const followReplacement = ({ addon, target, action }: Checked, installed: readonly NativeRegistryEntry[]) => {
   const { installedRegistry } = hub.getState()
@@ -139,7 +132,7 @@ const execute = async (install: Checked): Promise<InstallResult> => {
     syncInstallations(action)
     operation.finish('done', translate(doneMessages[action]), doneDetail(entries))
   } catch (failure) {
-    const text = failureText(failure, install)
+    const text = errorText(failure)
     result = { ok: false, cancelled: isCancellation(text), failure }
     if (result.cancelled) operation.finish('cancelled', 'Annule')
     else {

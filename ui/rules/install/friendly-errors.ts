@@ -53,7 +53,7 @@ const localRules: ErrorRules = [
 const operationRules: ErrorRules = [
   ...localRules,
   [
-    /Unregistered add-on: Update would overwrite/, // written by the install action
+    /Unregistered add-on: Update would overwrite/,
     'Cet add-on a été copié dans Community sans le Hub. Dans Add-ons installés, choisissez « Détecter les add-ons », puis « Ajouter au Hub ».',
   ],
   [
