@@ -229,6 +229,7 @@ export default {
   '· contrôles validés': '· checks validated',
   'Après votre essai dans le simulateur, transmettez le résultat des contrôles à Talvena.':
     'After your test in the simulator, send the result of the checks to Talvena.',
+  'Laissez le Hub ouvert pendant votre essai.': 'Keep the Hub open during your test.',
   'La finalisation vérifie la réparation et la désinstallation, puis restaure l’état précédant le test.':
     'Finalising checks repair and uninstall, then restores the state before the test.',
   'Finaliser après mon essai': 'Finalise after my test',

@@ -562,8 +562,8 @@ export default {
   'Le dossier de cet add-on dans Community est un lien vers un autre emplacement. Remplacez le lien par le dossier lui-même, puis réessayez.':
     'This add-on’s folder in Community is a link to another place. Replace the link with the folder itself, then try again.',
   'Fermez Microsoft Flight Simulator, puis réessayez.': 'Close Microsoft Flight Simulator, then try again.',
-  'Essayez d’abord l’add-on : lancez Microsoft Flight Simulator, puis fermez-le complètement avant de finaliser le test.':
-    'Try the add-on first: start Microsoft Flight Simulator, then close it completely before you finalise the test.',
+  'Essayez d’abord l’add-on : lancez Microsoft Flight Simulator, puis fermez-le complètement avant de finaliser le test. Laissez le Hub ouvert pendant votre essai.':
+    'Try the add-on first: start Microsoft Flight Simulator, then close it completely before you finalise the test. Keep the Hub open during your test.',
   'Ce test remplace une version publiée. Installez-la ou réparez-la avec le Hub dans ce simulateur, puis réessayez.':
     'This test replaces a published version. Install or repair that one with the Hub in this simulator, then try again.',
   'Ce document a été supprimé ou modifié. Remettez-le en place depuis la corbeille, ou supprimez-le et réparez l’add-on.':

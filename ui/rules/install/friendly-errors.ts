@@ -95,7 +95,7 @@ const operationRules: ErrorRules = [
   ],
   [
     /Launch and then fully close Microsoft Flight Simulator/,
-    'Essayez d’abord l’add-on : lancez Microsoft Flight Simulator, puis fermez-le complètement avant de finaliser le test.',
+    'Essayez d’abord l’add-on : lancez Microsoft Flight Simulator, puis fermez-le complètement avant de finaliser le test. Laissez le Hub ouvert pendant votre essai.',
   ],
   [
     /exact published (?:predecessor|version required by this update)/,

@@ -114,7 +114,10 @@ const Validation = ({ candidate, state }: CandidateProps) => {
       </summary>
       <div className="decision">
         <div>
-          <p>{translate('Après votre essai dans le simulateur, transmettez le résultat des contrôles à Talvena.')}</p>
+          <p>
+            {translate('Après votre essai dans le simulateur, transmettez le résultat des contrôles à Talvena.')}
+            {translate(' Laissez le Hub ouvert pendant votre essai.')}
+          </p>
           <p className="note">
             {translate(
               'La finalisation vérifie la réparation et la désinstallation, puis restaure l’état précédant le test.',
