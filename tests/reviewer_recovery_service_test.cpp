@@ -7,6 +7,7 @@
 #include "operations/managed_files.hpp"
 #include "operations/operation_journal.hpp"
 #include "operations/operation_lock.hpp"
+#include "packages/extraction.hpp"
 #include "support/ordinary_user.hpp"
 #include "support/review_examples.hpp"
 
@@ -259,6 +260,58 @@ TEST_F(ReviewUnderWay, AbandoningSettlesAnUninstallThatStoppedHalfway) {
   EXPECT_EQ(error_of(review.install(single_candidate())), "");
 }
 
+TEST_F(ReviewUnderWay, FinalizingRefusesWhatCanBeForeseenAndTheTestGoesOn) {
+  auto candidate = single_candidate();
+  candidate.installation.replace(candidate.installation.find("[]}"), 2,
+                                 R"([{"packageName":"rival","label":"Rival","severity":"error","note":""}])");
+  Review review(candidate, single_package("1.0.0", {{"a.txt", "1"}}));
+  prepare(review);
+  const auto installed = review.picture();
+  const auto package = review.community / "example-scenery";
+  const std::tuple<std::string, std::function<void()>, std::function<void()>> cases[]{
+      {"Managed file changed before reviewer finalization: example-scenery/a.txt.",
+       [&] { put_file(package / "a.txt", "edited"); }, [&] { put_file(package / "a.txt", "2"); }},
+      {"Managed file is missing: example-scenery/a.txt.", [&] { fs::remove(package / "a.txt"); },
+       [&] { put_file(package / "a.txt", "2"); }},
+      {"Reviewer inventory refuses links and reparse points: mine/link.",
+       [&] { fs::create_symlink("notes.txt", package / "mine/link"); }, [&] { fs::remove(package / "mine/link"); }},
+      {"Reviewer inventory contains an unsafe path: mine/a:b.txt.", [&] { put_file(package / "mine/a:b.txt"); },
+       [&] { fs::remove(package / "mine/a:b.txt"); }},
+      {"Blocking signed conflict detected: Rival (rival). ", [&] { fs::create_directory(review.community / "rival"); },
+       [&] { fs::remove(review.community / "rival"); }}};
+  for (const auto& [refusal, spoil, mend] : cases) {
+    spoil();
+    EXPECT_EQ(error_of(review.finalize()), refusal);
+    ASSERT_TRUE(review.state());
+    mend();
+    EXPECT_EQ(review.picture(), installed);
+  }
+  EXPECT_EQ(error_of(review.finalize()), "") << "the flight still counts";
+  EXPECT_EQ(review.picture(), before);
+}
+
+TEST_F(ReviewUnderWay, FinalizingNeedsRoomForTheCandidateAndForTheFormerVersion) {
+  const auto with_file = [](std::string version, std::size_t size) {
+    std::string content;
+    while (content.size() < size) content += fmt::format("{} ", content.size());
+    return single_package(version, {{"a.txt", content}});
+  };
+  for (const auto& [candidate, published] : {std::pair(3 << 20, 1), std::pair(1, 3 << 20)})
+    as_ordinary_user([&] {
+      SmallDisk disk(profile.path(), 600 << 20);
+      Review review(with_file("2.0.0", candidate), with_file("1.0.0", published));
+      prepare(review);
+      const auto installed = review.picture();
+      disk.fill(disk_space_margin + (2 << 20));
+      EXPECT_THAT(error_of(review.finalize()), testing::StartsWith("Insufficient disk space"));
+      ASSERT_TRUE(review.state());
+      EXPECT_TRUE(review.picture() == installed);
+      disk.free();
+      EXPECT_EQ(error_of(review.finalize()), "");
+      EXPECT_TRUE(review.picture() == before);
+    });
+}
+
 TEST_F(ReviewUnderWay, AFullDiskLeavesThePublishedVersionInPlace) {
   as_ordinary_user([&] {
     SmallDisk disk(profile.path(), 600 << 20);
@@ -461,7 +514,8 @@ TEST_F(ReviewUnderWay, ATicketOfAnotherRunOrAnEditedManifestIsRefused) {
   for (const auto& refused : {review.prepare(), review.repair(), review.uninstall()})
     EXPECT_EQ(error_of(refused), protected_state_mismatch().error().message);
   EXPECT_THAT(error_of(review.finalize()), HasSubstr("Managed file changed before reviewer finalization"));
-  EXPECT_EQ(review.picture(), before) << "a failed proof ends the test";
+  EXPECT_EQ(error_of(review.abandon()), "");
+  EXPECT_EQ(review.picture(), before);
 }
 
 }  // namespace

@@ -5,6 +5,8 @@
 #include "base/uuid.hpp"
 #include "library/commands.hpp"
 #include "operations/managed_files.hpp"
+#include "operations/operation_lock.hpp"
+#include "packages/documentation_store.hpp"
 #include "support/installed_examples.hpp"
 #include "support/paired_account.hpp"
 #include "support/review_examples.hpp"
@@ -346,6 +348,22 @@ TEST_F(ReviewerTest, FinalizingFetchesAMissingArchiveBeforeItChangesAnything) {
   control("DELETE", "/switches");
   EXPECT_EQ(result_of(run("finalize")).status, "passed");
   EXPECT_EQ(picture(), before);
+}
+
+TEST_F(ReviewerTest, AFailedProofEndsTheTestAndTheAnswerSaysSo) {
+  offer("tvpkg-2", true);
+  ASSERT_EQ(error_of(run("prepare")), "");
+  fly();
+  const auto manuals = documentation_lock_path(state().addon_id, state().version).value();
+  std::optional installer = acquire_operation_lock(manuals, "other").value();
+  const auto ended = result_of(run("finalize"));
+  EXPECT_EQ(ended.message, "Le test local a été abandonné et Community a été restauré.");
+  EXPECT_THAT(ended.failure.value_or(""), HasSubstr("Another operation is already running"));
+  installer.reset();
+  restart();  // which removes the candidate's manuals
+  hub->end();
+  EXPECT_EQ(picture(), before);
+  expect_test_ended();
 }
 
 TEST_F(ReviewerTest, FinalizingRecoversAnInterruptedRunBeforeItSaysSo) {

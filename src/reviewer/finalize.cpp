@@ -3,10 +3,13 @@
 #include <algorithm>
 
 #include "base/path_rules.hpp"
+#include "downloads/package_cache.hpp"
 #include "install/bundle_uninstall.hpp"
 #include "install/package_uninstall.hpp"
+#include "install/preflight.hpp"
 #include "operations/managed_files.hpp"
 #include "operations/managed_folder.hpp"
+#include "packages/extraction.hpp"
 #include "reviewer/baseline.hpp"
 #include "reviewer/private_package.hpp"
 #include "reviewer/receipts.hpp"
@@ -29,9 +32,6 @@ class FinalizationProofs {
         names_(candidate_package_names(state)) {}
 
   Result<void> run(const ReviewerSimulatorProcessObservation& flight) {
-    TRY(check_managed_files_before_finalization(community_, state_.managed_file_inventory));
-    if (candidate_.contract.root_folder != state_.package_name)
-      return fail("Reviewer package root changed after installation.");
     TRY(const auto repaired, prove_repair());
     TRY(const auto unmanaged, prove_uninstall());
     if (state_.update_from_version_id) TRY(prove_fresh_install(unmanaged));
@@ -132,11 +132,37 @@ class FinalizationProofs {
   std::string installation_id_;  // of the primary package, from the last install
 };
 
-/// The proofs remove the candidate, so the snapshots are checked before they begin.
-Result<void> require_restorable(const ReviewerCandidateTestState& state) {
+std::uint64_t size_of(const ManagedFileInventory& files) {
+  std::uint64_t size = 0;
+  for (const auto& file : files) size += file.size_bytes;
+  return size;
+}
+
+/// For the candidate's second copy while it is repaired, and for the former version, which comes back in its place.
+Result<void> require_room(const ReviewerCandidateTestState& state) {
+  const auto candidate = size_of(state.managed_file_inventory);
+  std::uint64_t former = 0;
+  for (const auto& baseline : candidate_baselines(state))
+    if (baseline.registry_entry) former += size_of(baseline.registry_entry->managed_file_inventory);
+  const auto required = std::max(candidate, former - std::min(former, candidate)) + disk_space_margin;
+  make_room_from_cache(required, state.target_path);
+  return require_disk_space(required, state.target_path);
+}
+
+/// What can be foreseen is checked before the first proof: a failure from there on ends the test.
+Result<void> require_provable(const ReviewerCandidateTestState& state, const PrivateCandidateContract& contract) {
+  const fs::path community = state.target_path;
   TRY(require_sound_reviewer_state(state));
   TRY(check_managed_inventory_form(state));
-  TRY(plan_reviewer_restore(state.target_path, candidate_baselines(state)));
+  if (contract.root_folder != state.package_name) return fail("Reviewer package root changed after installation.");
+  for (const auto& name : candidate_package_names(state)) {
+    TRY(const bool present, has_community_subdirectory(community, community / name));
+    if (present) TRY(check_reviewer_package_names(community / name));
+    TRY(inspect_community_conflicts(community, name, contract.authorization.contract.conflicts));
+  }
+  TRY(require_room(state));
+  TRY(check_managed_files_before_finalization(community, state.managed_file_inventory));
+  TRY(plan_reviewer_restore(community, candidate_baselines(state)));
   return {};
 }
 
@@ -151,7 +177,7 @@ Result<void> finalize_reviewer_candidate(ReviewerPhase& phase, ReviewerCandidate
   TRY(require_simulator_closed(state.target_simulator_id));
   TRY(require_nothing_mounted_in_packages(state));
   TRY(phase.hold, hold_community(phase.target.folder));
-  TRY(require_restorable(state));
+  TRY(require_provable(state, candidate.contract));
   auto proved = FinalizationProofs(phase, candidate, state).run(flight);
   if (!proved) return undo_failed_reviewer_run(state.candidate_id, std::move(proved).error());
   return {};

@@ -46,11 +46,12 @@ Result<void> undo_reviewer_run(ReviewerCandidateTestState& state) {
 }
 
 std::unexpected<Failure> undo_failed_reviewer_run(const std::string& candidate_id, Failure failure) {
-  if (auto state = read_compatible_reviewer_state(candidate_id)) {
-    if (const auto restored = leave_community_as_before(*state); !restored)
-      return fail("{} Reviewer baseline recovery also failed: {}", failure.message, restored.error().message);
-    ignore(purge_reviewer_cache_and_recovery_files(*state), "the next start tries again");
-  }
+  auto state = read_compatible_reviewer_state(candidate_id);
+  if (!state || is_candidate_registered(*state)) return std::unexpected(std::move(failure));
+  if (const auto restored = leave_community_as_before(*state); !restored)
+    return fail("{} Reviewer baseline recovery also failed: {}", failure.message, restored.error().message);
+  ignore(purge_reviewer_cache_and_recovery_files(*state), "the next start tries again");
+  failure.code = reviewer_test_ended;
   return std::unexpected(std::move(failure));
 }
 

@@ -13,7 +13,10 @@ Result<void> restore_reviewer_baseline(ReviewerCandidateTestState& state);
 /// Ends a test at any checkpoint before its receipt: restores what it changed, and purges it.
 Result<void> undo_reviewer_run(ReviewerCandidateTestState& state);
 
-/// The same after a phase has failed, if it had written a state. Answers the failure to report.
+/// The code of a failure after which Community is restored and the test is over.
+inline constexpr char reviewer_test_ended[] = "reviewer_test_ended";
+
+/// The same after a phase has failed, unless it had not begun to change anything. Answers the failure to report.
 std::unexpected<Failure> undo_failed_reviewer_run(const std::string& candidate_id, Failure failure);
 
 /// Puts the candidate back as it was installed before the repair.

@@ -84,6 +84,11 @@ Result<InventoryDigest> inventory_unmanaged_bundle_files(const fs::path& communi
   return digest_reviewer_inventory_entries(inventory);
 }
 
+Result<void> check_reviewer_package_names(const fs::path& folder) {
+  TRY(list_reviewer_package_folder(folder, ""));
+  return {};
+}
+
 Result<ReviewerPackageBaseline> describe_reviewer_baseline(const fs::path& community, const std::string& package_name,
                                                            const fs::path& snapshots,
                                                            const NativeRegistryEntry* registry_entry) {

@@ -23,6 +23,9 @@ Result<InventoryDigest> encode_reviewer_inventory(const fs::path& folder);
 Result<InventoryDigest> inventory_unmanaged_bundle_files(const fs::path& community,
                                                          const std::vector<std::string>& package_names);
 
+/// Whether inventories and snapshots can hold the folder's files: refuses links and names that Windows cannot have.
+Result<void> check_reviewer_package_names(const fs::path& folder);
+
 /// Describes a package as it stands, and names the place of its snapshot in `snapshots`. Changes nothing.
 Result<ReviewerPackageBaseline> describe_reviewer_baseline(const fs::path& community, const std::string& package_name,
                                                            const fs::path& snapshots,

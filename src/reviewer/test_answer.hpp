@@ -15,7 +15,10 @@ struct ReviewerTestResult {
   std::vector<std::string> lifecycle_checks;
   std::optional<std::string> receipt_sha256;
 };
-BOOST_DESCRIBE_STRUCT(ReviewerTestResult, (), (candidate_id, status, message, lifecycle_checks, receipt_sha256))
+  std::optional<std::string> failure;  // that has ended the test
+  static constexpr RecordRules rules{.left_out = {"failure"}};
+BOOST_DESCRIBE_STRUCT(ReviewerTestResult, (),
+                      (candidate_id, status, message, lifecycle_checks, receipt_sha256, failure))
 
 struct ReviewerResumeState {
   std::string candidate_id;

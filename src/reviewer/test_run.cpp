@@ -21,6 +21,8 @@ using enum ReviewerRecoveryClass;
 
 bool is_at(const std::optional<State>& state, ReviewerRecoveryClass recovery_class) {
   return state && classify_reviewer_checkpoint(state->checkpoint) == recovery_class;
+constexpr std::string_view abandoned = "Le test local a été abandonné et Community a été restauré.";
+
 }
 
 Result<void> check_request(TestReviewerCandidateRequest& request) {
@@ -68,8 +70,12 @@ Result<ReviewerTestResult> run_phase(const TestReviewerCandidateRequest& request
   ReviewerPhase phase{request, ticket, reporter};
   if (request.phase == "prepare") return prepare_reviewer_candidate(phase);
   if (request.phase == "repair") return repair_reviewer_candidate(phase, *std::move(state));
-  TRY(finalize_reviewer_candidate(phase, *state));
-  return send_pending_receipt(*state);
+  const auto finalized = finalize_reviewer_candidate(phase, *state);
+  if (finalized) return send_pending_receipt(*state);
+  if (finalized.error().code != reviewer_test_ended) return std::unexpected(finalized.error());
+  ReviewerTestResult ended{request.candidate_id, "abandoned", std::string(abandoned)};
+  if (!reporter.stop_token().stop_requested()) ended.failure = finalized.error().message;
+  return ended;
 }
 
 Result<ReviewerTestResult> drive_test(const TestReviewerCandidateRequest& request, const Application& application) {
@@ -123,7 +129,7 @@ Result<ReviewerTestResult> abandon_reviewer_candidate(const AbandonReviewerCandi
                             .status = "abandoned",
                             .message = has_only_records
                                            ? "La validation de ce test a été abandonnée. Community n’a pas été modifié."
-                                           : "Le test local a été abandonné et Community a été restauré."};
+                                           : std::string(abandoned)};
 }
 
 Result<void> recover_reviewer_test(const std::string& candidate_id) {

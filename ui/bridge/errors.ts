@@ -40,4 +40,4 @@ export const isTechnical = (failure: unknown): boolean =>
  * may name a file such as "caution_cancel.wav".
  */
 export const isCancellation = (message: string): boolean =>
-  /cancelled by user|request was cancelled/i.test(message) && !/rollback also failed/i.test(message)
+  /cancelled by user|request was cancelled/i.test(message) && !/(?:rollback|recovery) also failed/i.test(message)

@@ -311,6 +311,8 @@ export type ReviewerTestResult = {
   message: string
   lifecycleChecks: string[]
   receiptSha256?: Maybe<string>
+  /** What has ended the test. */
+  failure?: string
 }
 
 // ---- update of the Hub itself -----------------------------------------------------------------------------------

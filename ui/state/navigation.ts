@@ -25,7 +25,7 @@ export const openSettings = (section: SettingsSection = 'installations'): void =
 export const showNotice = (message: string, more?: Omit<Notice, 'message'>): void =>
   hub.setState({ notice: message ? { message, ...more } : null })
 
-export const showFailure = (failure: unknown, fallback = ''): void =>
-  showNotice(errorText(failure) || fallback, { isTechnical: isTechnical(failure) })
+export const showFailure = (failure: unknown, fallback = '', title?: string): void =>
+  showNotice(errorText(failure) || fallback, { title, isTechnical: isTechnical(failure) })
 
 export const clearNotice = (): void => showNotice('')

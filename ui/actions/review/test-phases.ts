@@ -3,7 +3,7 @@ import { abandonReviewerCandidate, testReviewerCandidate } from '../../bridge/co
 import { type HubNativeError, isCancellation, isTechnical, toHubNativeError } from '../../bridge/errors'
 import type { HubReviewCandidate, ReviewerPhase, ReviewerTestResult, SelectedTarget } from '../../bridge/records'
 import { formatFileSize } from '../../i18n/format'
-import { translate } from '../../i18n/translate'
+import { translate, translateNative } from '../../i18n/translate'
 import { errorText } from '../../lib/text-rules'
 import { accountScope } from '../../rules/account/identity'
 import { entriesOn, privateCandidateIdOf } from '../../rules/install/installations'
@@ -126,10 +126,12 @@ const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Pr
     const receipt = result.receiptSha256 ? translate`Reçu SHA-256 ${result.receiptSha256}` : undefined
     if (result.status === 'receipt-pending')
       throw toHubNativeError({ message: result.message, code: 'receipt_pending' })
+    if (result.failure) throw toHubNativeError(result.failure)
     if (result.status !== 'abandoned') operation.finish('done', done ? translate(done) : result.message, receipt)
     else {
       operation.finish('cancelled', translate('Opération annulée.'), result.message)
-      showFailure(toHubNativeError(result.message)) // why the test has ended, such as an expired receipt
+      // Why the test has ended, such as an expired receipt.
+      showFailure(toHubNativeError(result.message), '', translate('Opération annulée'))
     }
   } catch (failure) {
     const text = errorText(failure)
@@ -139,7 +141,12 @@ const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Pr
       if (isReceiptPending(failure)) {
         const title = translate('Le test est terminé, mais Talvena n’a pas encore reçu sa validation.')
         offerToAbandon(candidate, text, { title, isTechnical: isTechnical(failure) })
-      } else showFailure(failure, translate('Le test natif de ce candidat a échoué.'))
+      } else {
+        // Either says that the test has ended.
+        const isPostponed = /baseline recovery also failed/.test(text)
+        const title = isPostponed ? translate('Restauration interrompue.') : result && translateNative(result.message)
+        showFailure(failure, translate('Le test natif de ce candidat a échoué.'), title)
+      }
     }
   }
   await readAgain(head, result)

@@ -127,7 +127,7 @@ const Validation = ({ candidate, state }: CandidateProps) => {
         <div className="choices">
           <Button
             className="button primary"
-            disabled={!isIdle || state.repairNeeded || state.result?.status === 'passed'}
+            disabled={!isIdle || ['passed', 'recovery-pending'].includes(state.result?.status ?? '')}
             onClick={() => runReviewerPhase(candidate, 'finalize')}
           >
             {translate('Finaliser après mon essai')}

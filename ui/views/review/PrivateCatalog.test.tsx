@@ -113,6 +113,20 @@ test.each([
   expect(hub.getState().operations[0]).toMatchObject({ status, message: shown })
 })
 
+test('a finalisation that ends the test says so beside its reason', async () => {
+  const message = 'Le test local a été abandonné et Community a été restauré.'
+  const failure = 'Insufficient disk space for safe staging and rollback.'
+  fakeNative({
+    get_installed_addons: [],
+    get_reviewer_candidate_resume_state: null,
+    test_reviewer_candidate: { candidateId, status: 'abandoned', message, lifecycleChecks: [], failure },
+  })
+  await confirm('Finaliser après mon essai')
+  await idle()
+  expect(hub.getState().operations[0]).toMatchObject({ status: 'error', detail: failure })
+  expect(hub.getState().notice).toMatchObject({ title: message, message: failure })
+})
+
 test('the folder of a test is no choice of simulators for installs', async () => {
   await choose('Réparer')
   await idle()
