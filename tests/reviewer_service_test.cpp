@@ -284,7 +284,7 @@ TEST_F(ReviewerTest, AReceiptWhoseAnswerIsLostIsSentAgainAndSealedOnce) {
   restart();
   EXPECT_EQ(error_of(hub->call("scan_community_folder", as_request(ScanCommunityRequest{simulator.token}))), "");
   EXPECT_NE(picture(), before) << "the scan has dated the registry's record";
-  EXPECT_EQ(resume(), R"({"ok":null})");
+  EXPECT_THAT(resume(), HasSubstr(R"("status":"receipt-pending")"));
   EXPECT_THAT(error_of(run("prepare")), HasSubstr("La validation précédente attend sa confirmation."));
   EXPECT_THAT(error_of(run("uninstall")), HasSubstr("A pending validation or recovery must be completed"));
   EXPECT_THAT(error_of(abandon()), HasSubstr("Une validation terminée attend encore son envoi"));
@@ -391,6 +391,23 @@ TEST_F(ReviewerTest, TheStartUndoesAnInterruptedRunButIgnoresACopyOfAState) {
   fs::rename(copy, reviewer_state_file_path(id).value());
   restart();
   hub->end();
+  EXPECT_EQ(picture(), before);
+  expect_test_ended();
+}
+
+TEST_F(ReviewerTest, AnInterruptedRunIsUndoneAsSoonAsTheSimulatorHasClosed) {
+  offer("tvpkg-1", true);
+  ASSERT_EQ(error_of(run("prepare")), "");
+  const auto installed = picture();
+  auto interrupted = state();
+  ASSERT_TRUE(record_reviewer_checkpoint(interrupted, "repair-damaged"));
+  {
+    const StandInSimulator running;
+    restart();
+    EXPECT_THAT(resume(), HasSubstr(R"("status":"recovery-pending")"));
+    EXPECT_EQ(picture(), installed);
+  }
+  EXPECT_TRUE(eventually([&] { return !is_present(reviewer_state_file_path(id).value()); }));
   EXPECT_EQ(picture(), before);
   expect_test_ended();
 }

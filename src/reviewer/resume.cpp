@@ -16,6 +16,7 @@
 #include "registry/registry_updates.hpp"
 #include "reviewer/baseline.hpp"
 #include "reviewer/moved_community.hpp"
+#include "reviewer/simulator_evidence.hpp"
 #include "reviewer/snapshots.hpp"
 
 namespace hub {
@@ -97,6 +98,22 @@ Result<bool> scan_reviewer_managed_files_for_repair(const State& state) {
   return needed.load();
 }
 
+Result<void> require_recoverable(const State& state) {
+  TRY(require_simulator_closed(state.target_simulator_id));
+  return require_community_mounted(state);
+}
+
+/// Of a test that has ended but for its receipt, or was interrupted. The message names what prevents its recovery.
+ReviewerResumeState describe_wait(const State& state) {
+  const bool has_receipt = !state.pending_receipt.is_null();
+  ReviewerResumeState waiting{.candidate_id = state.candidate_id,
+                              .target_simulator_id = state.target_simulator_id,
+                              .status = has_receipt ? receipt_waits : recovery_waits};
+  if (has_receipt) return waiting;
+  if (const auto possible = require_recoverable(state); !possible) waiting.message = possible.error().message;
+  return waiting;
+}
+
 }  // namespace
 
 std::unexpected<Failure> protected_state_mismatch() {
@@ -162,7 +179,8 @@ Result<std::optional<ReviewerResumeState>> get_reviewer_candidate_resume_state(
     const GetReviewerCandidateResumeStateRequest& request) {
   TRY(follow_moved_community(request.candidate_id));
   TRY(const auto state, find_reviewer_state(request.candidate_id));
-  if (!state || !is_candidate_registered(*state)) return std::nullopt;
+  if (!state) return std::nullopt;
+  if (!is_candidate_registered(*state)) return describe_wait(*state);
   if (is_consistent_reviewer_state(*state) && state->target_token != request.target_token) return std::nullopt;
   TRY(require_community_mounted(*state));
   TRY(const auto target, resolve_selected_community_folder(request.target_token, request.target_simulator_id));

@@ -30,7 +30,7 @@ Result<ReviewerResumeState> compute_reviewer_resume_state(const ReviewerCandidat
                                                           const SelectedCommunityFolder& target,
                                                           std::string_view target_token);
 
-/// The command. Nothing unless the candidate is registered in the requested folder.
+/// The command. Nothing unless the candidate is registered in the requested folder, or its test waits for something.
 Result<std::optional<ReviewerResumeState>> get_reviewer_candidate_resume_state(
     const GetReviewerCandidateResumeStateRequest& request);
 

@@ -78,6 +78,10 @@ Result<void> require_simulator_closed(std::string_view simulator_id) {
   return {};
 }
 
+void wait_for_simulator_to_close(std::string_view simulator_id) {
+  while (!require_simulator_closed(simulator_id)) std::this_thread::sleep_for(poll_interval);
+}
+
 Result<Evidence> read_simulator_process_evidence(const std::string& candidate_id) {
   TRY(const auto file, simulator_process_evidence_path(candidate_id));
   constexpr std::string_view none =

@@ -19,6 +19,8 @@ BOOST_DESCRIBE_STRUCT(ReviewerSimulatorProcessObservation, (),
                        stopped_at))
 
 Result<void> require_simulator_closed(std::string_view simulator_id);
+/// However long that takes.
+void wait_for_simulator_to_close(std::string_view simulator_id);
 
 Result<ReviewerSimulatorProcessObservation> read_simulator_process_evidence(const std::string& candidate_id);
 /// Starts anew, unless the evidence already belongs to this preparation.

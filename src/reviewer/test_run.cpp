@@ -3,6 +3,7 @@
 #include "base/one_of.hpp"
 #include "base/uuid.hpp"
 #include "operations/activity_gate.hpp"
+#include "platform/jobs.hpp"
 #include "reviewer/baseline.hpp"
 #include "reviewer/finalize.hpp"
 #include "reviewer/moved_community.hpp"
@@ -10,6 +11,7 @@
 #include "reviewer/receipts.hpp"
 #include "reviewer/repair.hpp"
 #include "reviewer/restore.hpp"
+#include "reviewer/simulator_evidence.hpp"
 #include "reviewer/uninstall.hpp"
 #include "reviewer_channel/tickets.hpp"
 
@@ -19,10 +21,10 @@ namespace {
 using State = ReviewerCandidateTestState;
 using enum ReviewerRecoveryClass;
 
-bool is_at(const std::optional<State>& state, ReviewerRecoveryClass recovery_class) {
-  return state && classify_reviewer_checkpoint(state->checkpoint) == recovery_class;
 constexpr std::string_view abandoned = "Le test local a été abandonné et Community a été restauré.";
 
+bool is_at(const std::optional<State>& state, ReviewerRecoveryClass recovery_class) {
+  return state && classify_reviewer_checkpoint(state->checkpoint) == recovery_class;
 }
 
 Result<void> check_request(TestReviewerCandidateRequest& request) {
@@ -103,6 +105,22 @@ Result<ReviewerTestResult> drive_test(const TestReviewerCandidateRequest& reques
   return ticket ? run_phase(request, *ticket, application) : answer_ticket_failure(ticket.error(), state);
 }
 
+/// Recovers a test that was interrupted, if need be as soon as its simulator has closed, and watches for the flight of
+/// one that goes on.
+void resume_test(const std::string& id) {
+  const auto state = find_reviewer_state(id).value_or(std::nullopt);
+  // The lock only where there is work: it would refuse a command that the reviewer sends at once.
+  if (!state || is_at(state, receipt_pending)) return;
+  if (is_at(state, watch) || recover_reviewer_test(id))
+    return ignore(start_simulator_process_watcher(id), "the next command starts it");
+  if (require_simulator_closed(state->target_simulator_id)) return;
+  const auto wait_and_resume = [id, simulator_id = state->target_simulator_id] {
+    wait_for_simulator_to_close(simulator_id);
+    if (const auto activity = OperationActivity::begin()) resume_test(id);
+  };
+  ignore(start_detached(wait_and_resume), "the next command or start recovers it");
+}
+
 }  // namespace
 
 Result<ReviewerTestResult> test_reviewer_candidate(TestReviewerCandidateRequest request,
@@ -113,6 +131,7 @@ Result<ReviewerTestResult> test_reviewer_candidate(TestReviewerCandidateRequest 
   // After a failure too: a repair that was rolled back waits for a flight again. Without evidence it ends at once.
   const auto watching = start_simulator_process_watcher(request.candidate_id);
   if (result && result->status == installed_for_test) TRY(watching);
+  if (!result && !require_simulator_closed(request.target_simulator_id)) resume_test(request.candidate_id);
   return result;
 }
 
@@ -150,11 +169,7 @@ void recover_reviewer_state_at_startup() {
     const auto id = name.stem().string();
     if (name.extension() != ".json" || !is_canonical_uuid_text(id)) continue;
     ignore(follow_moved_community(id), "the next command tries again");
-    // The lock only where there is work: it would refuse a command that the reviewer sends at once.
-    const auto state = find_reviewer_state(id).value_or(std::nullopt);
-    if (!state || is_at(state, receipt_pending)) continue;
-    if (is_at(state, watch) || recover_reviewer_test(id))
-      ignore(start_simulator_process_watcher(id), "the next command starts it");
+    resume_test(id);
   }
 }
 

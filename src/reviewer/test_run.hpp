@@ -18,7 +18,7 @@ Result<ReviewerTestResult> abandon_reviewer_candidate(const AbandonReviewerCandi
 Result<void> recover_reviewer_test(const std::string& candidate_id);
 
 /// The same for all tests, and watches for the flights of those that go on. A test that cannot be recovered now waits
-/// for the next command or start.
+/// for its simulator to close, else for the next command or start.
 void recover_reviewer_state_at_startup();
 
 }  // namespace hub

@@ -84,7 +84,7 @@ test('a test is finalised only after a flight, and its receipt outlives a lost a
   await runStep('Finaliser après mon essai')
   await control('DELETE', '/switches')
   await restart()
-  await hub.click('.validation summary')
+  await hub.see('Le test est terminé, mais Talvena n’a pas encore reçu sa validation.', '.detail')
   await runStep('Finaliser après mon essai')
   await hub.see('Contrôles effectués', '.validation')
   assert.equal(await receiptsSent(), 2)

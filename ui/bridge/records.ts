@@ -299,7 +299,7 @@ export type HubReviewImage = { dataUrl: string }
 export type ReviewerResumeState = {
   candidateId: string
   targetSimulatorId: SimulatorId
-  status: string
+  status: 'installed-for-test' | 'receipt-pending' | 'recovery-pending'
   message: string
   lifecycleChecks: string[]
   repairNeeded: boolean

@@ -1,6 +1,6 @@
 /** Keeps the private channel, and the state of each candidate's test, in step with the account and the target. */
 import { getReviewerCandidates, getReviewerResumeState } from '../../bridge/commands'
-import type { ReviewerCandidatesResult, SelectedTarget } from '../../bridge/records'
+import type { HubReviewCandidate, ReviewerCandidatesResult, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { Generation } from '../../lib/generation'
 import { watch } from '../../lib/store'
@@ -13,6 +13,7 @@ import { setWork } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
 import { navigateTo, showNotice } from '../../state/navigation'
 import { canViewPrivateChannel, privateCandidates, reviewerScopeKey } from '../../state/review'
+import { reloadRegistry } from '../install/registry'
 
 const refreshes = new Generation()
 const resumeReads = new Generation()
@@ -35,23 +36,39 @@ export const refreshReviewerChannel = async (): Promise<ReviewerCandidatesResult
   return channel
 }
 
+const recoveryPeriodMs = 2000
+
+/** The native side recovers an interrupted test by itself, but sends no event when it begins and ends. */
+const followRecovery = async (shown: string, readMessage: () => Promise<string | undefined>): Promise<void> => {
+  const generation = resumeReads.current
+  let message: string | undefined
+  do {
+    await new Promise((resume) => setTimeout(resume, recoveryPeriodMs))
+    message = await readMessage().catch(() => undefined)
+    if (!resumeReads.isCurrent(generation)) return
+  } while (message === shown)
+  await reloadRegistry().catch(() => undefined) // the next listing corrects it
+  readResumeStates()
+}
+
 const readResumeStates = async (): Promise<void> => {
   const generation = resumeReads.next()
   const state = hub.getState()
   const target = state.testTarget
-  const reads = target
-    ? privateCandidates(state).map((candidate) =>
-        getReviewerResumeState(candidate, target.simulatorId, target.targetToken),
-      )
-    : []
-  const answers = await Promise.allSettled(reads)
+  const candidates = privateCandidates(state)
+  const read = async (candidate: HubReviewCandidate) =>
+    target && getReviewerResumeState(candidate, target.simulatorId, target.targetToken)
+  const answers = await Promise.allSettled(candidates.map(read))
   if (!resumeReads.isCurrent(generation)) return
   const resumed = answers
     .flatMap((answer) => (answer.status === 'fulfilled' && answer.value) || [])
     .filter(
-      ({ status, targetSimulatorId }) => status === 'installed-for-test' && targetSimulatorId === target?.simulatorId,
+      ({ status, targetSimulatorId }) => status !== 'installed-for-test' || targetSimulatorId === target?.simulatorId,
     )
   hub.setState({ resumedTests: new Map(resumed.map((test) => [test.candidateId, test])) })
+  const recovering = resumed.find(({ status }) => status === 'recovery-pending')
+  const candidate = candidates.find(({ candidateId }) => candidateId === recovering?.candidateId)
+  if (recovering && candidate) followRecovery(recovering.message, async () => (await read(candidate))?.message)
   const failed = answers.find((answer) => answer.status === 'rejected')
   if (!failed) return
   const text = translate('L’état local d’une version de test n’a pas pu être relu. Community n’a pas été modifié.')

@@ -2,6 +2,7 @@
 import type { HubReviewCandidate, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { normalizeSearchText, wordMatcher } from '../../lib/text-rules'
+import { friendlyOperationError } from '../install/friendly-errors'
 import { privateCandidateIdOf } from '../install/installations'
 import type { OperationRecord } from '../install/operation-record'
 import { stageLabel, stagePercent } from '../install/progress'
@@ -64,6 +65,14 @@ const badgeOfOperation = (operation: OperationRecord | undefined) => {
   return { tone: 'moving', label: own ? translate(own) : stageLabel(operation.transfer?.stage) }
 }
 
+/** What a test that is neither installed nor over waits for. */
+const waitOf = ({ status, message }: CandidateResult): string => {
+  if (status === 'receipt-pending')
+    return translate('Le test est terminé, mais Talvena n’a pas encore reçu sa validation.')
+  if (status !== 'recovery-pending') return ''
+  return [translate('Restauration interrompue.'), friendlyOperationError(message)].filter(Boolean).join(' ')
+}
+
 type Known = {
   result?: CandidateResult
   /** Newest first. */
@@ -82,11 +91,13 @@ export const privateCatalogState = (
   const registered = onTarget ?? entries[0]
   const installed = result?.status === 'installed-for-test'
   const repairNeeded = installed && result.repairNeeded === true
+  const wait = result ? waitOf(result) : ''
   /** The registry has it, but no test on the selected target is known. */
-  const unverified = installed ? undefined : registered
+  const unverified = installed || wait ? undefined : registered
   const installedLabel = translate`Installé dans ${simulatorLabel(registered?.simulatorId)}`
 
   const restingBadge = () => {
+    if (wait) return { tone: 'warning', label: translate('En attente') }
     if (unverified) return { tone: '', label: onTarget ? translate('Vérification nécessaire') : installedLabel }
     if (repairNeeded) return { tone: 'warning', label: translate('À réparer') }
     return installed ? { tone: 'ok', label: translate('Installé') } : { tone: '', label: translate('Disponible') }
@@ -100,7 +111,7 @@ export const privateCatalogState = (
     running,
     interrupted: operation?.status === 'error' || operation?.status === 'cancelled',
     installed,
-    repairNeeded,
+    wait,
     passed: candidate.testStatus === 'passed' || result?.status === 'passed',
     unverified,
     onTarget,

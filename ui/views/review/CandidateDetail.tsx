@@ -50,6 +50,7 @@ const operationLine = (state: CandidateState): string => {
 }
 
 const placeLine = (state: CandidateState, target: SelectedTarget | null): string => {
+  if (state.wait) return state.wait
   if (state.unverified)
     return state.installedLabel + translate('. Ouvrez cette installation pour retrouver ses actions.')
   if (!state.installed) return state.running ? '' : translate('Choisissez le simulateur à l’étape suivante.')
@@ -71,6 +72,7 @@ const CandidateButtons = ({ candidate, state }: CandidateProps) => {
       </Button>
     )
   }
+  if (state.wait) return null
   if (!state.installed) {
     return (
       <Button className="button primary" disabled={disabled} onClick={() => runReviewerPhase(candidate, 'prepare')}>
@@ -94,13 +96,13 @@ const CandidateButtons = ({ candidate, state }: CandidateProps) => {
 }
 
 /**
- * Opens when the version is installed, and then stays as the reviewer leaves it. Its buttons also work without a known
+ * Opens when the version is installed or its test waits, and then stays as the reviewer leaves it. Its buttons also work without a known
  * test: one whose receipt is still to be sent, or whose last step was cut short, has no state to resume.
  */
 const Validation = ({ candidate, state }: CandidateProps) => {
   const isIdle = useMayStart('folderChange')
   const [isOpen, setOpen] = useState(false)
-  if ((state.installed || state.onTarget) && !isOpen) setOpen(true)
+  if ((state.installed || state.onTarget || state.wait) && !isOpen) setOpen(true)
   const checks = state.result?.lifecycleChecks ?? []
   return (
     <details className="dock validation fold" open={isOpen}>

@@ -145,6 +145,23 @@ test('a refresh without a network keeps the candidates, and one without the righ
   expect(hub.getState().view).toBe('catalog')
 })
 
+test('a test that waits for something shows that in place of an install', async () => {
+  const waitWith = async (status: string, message: string) => {
+    native.answers.get_installed_addons = []
+    native.answers.get_reviewer_candidate_resume_state = { ...underTest, status, message }
+    await offer(candidate)
+  }
+  await waitWith('receipt-pending', '')
+  await screen.findByText('Le test est terminé, mais Talvena n’a pas encore reçu sa validation.')
+  await waitWith('recovery-pending', 'Close Microsoft Flight Simulator before the Hub changes the Community folder.')
+  await screen.findByText('Restauration interrompue. Fermez Microsoft Flight Simulator, puis réessayez.')
+  expect(screen.queryByRole('button', { name: /^(Installer|Gérer|Vérifier)/ })).toBeNull()
+
+  native.answers.get_reviewer_candidate_resume_state = null // the native side has recovered it
+  await screen.findByRole('button', { name: 'Installer' }, { timeout: 5000 })
+  expect(hub.getState().installedRegistry.size).toBe(0)
+})
+
 test('nothing is sent for a revision that changed while the confirmation was open', async () => {
   await choose('Finaliser après mon essai')
   await screen.findByRole('dialog')
