@@ -49,8 +49,9 @@ Result<bool> was_deployed_by(std::string_view operation_id, const fs::path& pack
   return manifest && manifest->text("bundleOperationId") == operation_id;
 }
 
-/// Whatever has come into the package's place is moved aside first, so that the place is empty only for a moment.
-Result<void> return_package(const fs::path& community, const std::string& name, const fs::path& backup) {
+/// Puts the previous package back, if there was one. Whatever has come into its place is moved aside first: the place is
+/// empty only for a moment, and no program saves a file under a path where one is being deleted.
+Result<void> return_package(const fs::path& community, const std::string& name, const std::optional<fs::path>& backup) {
   const auto package = community / name;
   TRY(const auto found, inspect_if_present(package).or_say("Unable to clear the place of a bundle package: "));
   std::optional<fs::path> aside;
@@ -59,15 +60,9 @@ Result<void> return_package(const fs::path& community, const std::string& name, 
     TRY(aside, allocate_temporary_operation_folder(community, backup_prefix, name));
     TRY(move_no_replace(package, *aside).or_say("Unable to clear the place of a bundle package: "));
   }
-  TRY(move_no_replace(backup, package).or_say("Unable to restore bundle package backup: "));
+  if (backup) TRY(move_no_replace(*backup, package).or_say("Unable to restore bundle package backup: "));
   if (aside) discard_backups(community, {{*aside, package, /*may_hold_cut_copies=*/true}});  // else the next recovery
   return {};
-}
-
-Result<void> remove_new_package(const fs::path& community, const fs::path& package, std::string_view operation_id) {
-  TRY(const bool deployed, was_deployed_by(operation_id, package));
-  return deployed ? discard_leftover(community, {package}).or_say("Unable to remove deployed bundle package: ")
-                  : Result<void>();
 }
 
 /// Whether all packages that belong to the same add-on stand in the folder.
@@ -108,9 +103,11 @@ Result<void> roll_back_packages(const fs::path& community, const BundleOperation
   for (const auto& entry : journal.entries | std::views::reverse) {
     TRY(const auto folders, folders_of(community, entry, installing_prefix));
     // With its backup gone or not yet made, the previous package itself stands there.
-    if (folders.backup) TRY(return_package(community, entry.package_name, *folders.backup));
-    else if (!entry.backup_name && !entry.retired)
-      TRY(remove_new_package(community, folders.package, journal.operation_id));
+    bool is_changed = folders.backup.has_value();
+    if (!entry.backup_name && !entry.retired) {
+      TRY(is_changed, was_deployed_by(journal.operation_id, folders.package));
+    }
+    if (is_changed) TRY(return_package(community, entry.package_name, folders.backup));
     TRY(remove_community_subdirectory(community, folders.staging, "Unable to clear bundle staging: "));
   }
   return {};
