@@ -49,8 +49,8 @@ Result<bool> was_deployed_by(std::string_view operation_id, const fs::path& pack
   return manifest && manifest->text("bundleOperationId") == operation_id;
 }
 
-/// Puts the previous package back, if there was one. Whatever has come into its place is moved aside first: the place is
-/// empty only for a moment, and no program saves a file under a path where one is being deleted.
+/// Puts the previous package back, if there was one. Whatever has come into its place is moved aside first: the place
+/// is empty only for a moment, and no program saves a file under a path where one is being deleted.
 Result<void> return_package(const fs::path& community, const std::string& name, const std::optional<fs::path>& backup) {
   const auto package = community / name;
   TRY(const auto found, inspect_if_present(package).or_say("Unable to clear the place of a bundle package: "));

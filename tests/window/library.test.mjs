@@ -2,8 +2,8 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { makeProfile, openWindow, settings } from '../window.mjs'
 import { communityOf, operationsEnded, packagesIn, startInstalls } from './installing.mjs'
@@ -86,4 +86,29 @@ test('a folder copied in by hand, even an older version, is adopted, and a confl
   })
   assert.ok(isLongPathWrapped)
   assert.match(readFileSync(profile.findFile(/quarantine.*aeroport.*manifest\.json$/), 'utf8'), /0\.9\.0/)
+})
+
+test('a file of an add-on that the user has edited is set aside by a repair and an uninstall, which say where', async () => {
+  await startInstalls(hub, ['Sterne 600'])
+  await operationsEnded(hub, 1)
+  const edited = profile.findFile(/Community\/.*\.cfg$/)
+  for (const [action, count] of [
+    ['Réparer', 2],
+    ['Désinstaller', 3],
+  ]) {
+    writeFileSync(edited, `tuned before: ${action}`)
+    await goTo(hub, 'Add-ons installés')
+    if (action === 'Réparer') {
+      await hub.choose('Détecter les add-ons')
+      await hub.see('À réparer · 1')
+    }
+    await hub.choose(action)
+    if (action === 'Désinstaller') await hub.choose(action) // in the dialog
+    await operationsEnded(hub, count) // in the drawer
+    await hub.see('_talvena-quarantine', '.operation.done')
+    const kept = profile.findFile(new RegExp(`quarantine/[^/]*/.*${basename(edited)}$`))
+    assert.equal(readFileSync(kept, 'utf8'), `tuned before: ${action}`)
+    rmSync(join(communityOf(profile), '../_talvena-quarantine'), { recursive: true })
+    await hub.choose('Fermer')
+  }
 })
