@@ -83,13 +83,13 @@ class Removal {
     fs::path checked_parent;  // files of one folder follow each other
     for (const auto& path : files) {
       const auto source = package_ / path, destination = rollback_ / path;
-      TRY(const auto status, inspect_managed(source, path));
-      if (status && installed.has_untouched(path, *status)) untouched_.emplace(path, *status);
       if (source.parent_path() != checked_parent) {
         checked_parent = source.parent_path();
         TRY(resolve_community_subdirectory(package_, checked_parent));
         TRY(create_managed_directory(rollback_, destination.parent_path()));
       }
+      TRY(const auto status, inspect_managed(source, path));
+      if (status && installed.has_untouched(path, *status)) untouched_.emplace(path, *status);
       TRY(move_no_replace_unflushed(source, destination).or_say("Unable to move managed file during uninstall: "));
     }
     TRY(flush_volume(community_).or_say("Unable to flush moved managed files: "));
