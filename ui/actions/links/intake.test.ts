@@ -88,6 +88,7 @@ test.each<[string, () => unknown, RegExp]>([
 ])(
   'of two install links in a row, each leaves the add-on’s name and the reason when %s',
   async (_, prepare, reason) => {
+    vi.useFakeTimers({ toFake: ['Date'] }) // both may end in the same millisecond
     setLanguagePreference('fr')
     prepare()
     const listening = receiveEvents()
@@ -97,6 +98,8 @@ test.each<[string, () => unknown, RegExp]>([
     await linksOpened()
     const records = hub.getState().operations.map((record) => [record.addonName, operationMessage(record)])
     expect(records.sort()).toEqual([1, 2].map((number) => [`Add-on ${number}`, expect.stringMatching(reason)]))
+    expect(new Set(hub.getState().operations.map(({ id }) => id)).size).toBe(2)
+    vi.useRealTimers()
     setLanguagePreference('auto')
     stop()
   },

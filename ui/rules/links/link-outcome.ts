@@ -123,7 +123,7 @@ type RecordHead = Pick<NewOperation, 'addonId' | 'addonName' | 'message' | 'deta
 
 export const linkRecord = (status: NewOperation['status'], { prefix, ...head }: RecordHead): NewOperation => ({
   ...head,
-  id: `${prefix}-${Date.now()}`,
+  id: `${prefix}-${Date.now()}-${crypto.randomUUID()}`,
   action: 'link',
   status,
 })
