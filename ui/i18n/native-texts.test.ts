@@ -77,6 +77,8 @@ const notNative = [
   ...['expired token', 'expired access token', 'expired refresh token', 'hash mismatch', 'installation contract'],
   ...['invalid token', 'invalid access token', 'invalid refresh token'],
   ...['signature invalid', 'signature is invalid', 'signature invalide'],
+  // the browser engine
+  ...['is not an object', 'is not a function'],
   // the Hub's installer
   ...['on debian and ubuntu', 'sudo apt install'],
   // the page itself

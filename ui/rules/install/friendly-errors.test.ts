@@ -61,6 +61,7 @@ test.each([
   ['The Hub installer did not complete successfully: tar: No space left on device', /^L’espace disponible est/],
   ['The Hub installer did not complete successfully: ', /^Le programme d’installation s’est arrêté/],
   ['HTTP 429', /^Trop de tentatives/],
+  ["undefined is not an object (evaluating 'a.b')", /^L’opération n’a pas pu être terminée/], // WebKit's TypeError
   ['Unable to open C:\\x', /^L’opération n’a pas pu être terminée/],
   ['Choisissez un simulateur.', /^Choisissez un simulateur\.$/],
   ['Le Hub ne peut pas enregistrer le catalogue.', /^Le Hub ne peut pas enregistrer/],

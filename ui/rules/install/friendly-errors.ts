@@ -219,7 +219,7 @@ const generalRules: ErrorRules = [
     'Le programme d’installation s’est arrêté. Votre version actuelle reste utilisable. Réessayez ; si le problème persiste, contactez l’assistance Talvena.',
   ],
   [
-    /HTTP \d{3}|https?:\/\/|talvena-hub:\/\/|[A-Z]:\\|manifest|\bregistre|diagnostic|\.json\b(?!.?[»”])|\b(?:failed|error|invalid|panic|traceback|payload|token|IPC)\b/i,
+    /HTTP \d{3}|https?:\/\/|talvena-hub:\/\/|[A-Z]:\\|manifest|\bregistre|diagnostic|\.json\b(?!.?[»”])|\b(?:failed|error|invalid|panic|traceback|payload|token|IPC)\b|is not an object|is not a function/i,
     'L’opération n’a pas pu être terminée. Réessayez ; si le problème persiste, contactez l’assistance Talvena.',
   ],
 ]
