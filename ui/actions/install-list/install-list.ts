@@ -25,7 +25,15 @@ import { showNotice } from '../../state/navigation'
 import { readAccount } from '../account/account-state'
 import { reloadRegistry } from '../install/registry'
 import { duringRun } from '../install/run'
-import { note, notesOn, receivedBytes, runnerContextFor, showListError, waitingForSimulator } from './list-context'
+import {
+  endWithdrawnInstalls,
+  note,
+  notesOn,
+  receivedBytes,
+  runnerContextFor,
+  showListError,
+  waitingForSimulator,
+} from './list-context'
 import { type RunEnd, runInstallListItem } from './list-runner'
 
 /** Moves with every change of account. */
@@ -47,6 +55,7 @@ const isRestarted = ({ id, ownedByDevice }: QueueItem): boolean =>
 const readList = async (): Promise<QueueState> => {
   const list = await installQueueBridge.get()
   for (const item of list.items) if (isRestarted(item)) note(item, { retry: undefined })
+  endWithdrawnInstalls(list.items)
   const selection = hub.getState().selectedTargets ?? []
   const isUsable = selection.length > 0 && selectedSimulatorIds(selection).length === selection.length
   if (!list.localSelectionMissing || list.device.hasOtherPrimary || !isUsable) return list

@@ -8,6 +8,7 @@ import { msfs2024, signedFor } from '../../rules/install/testing/folders'
 import { hub, initialState } from '../../state/hub-state'
 import { receiveProgress } from '../install/operations'
 import { duringRun } from '../install/run'
+import { runInstallListPass } from './install-list'
 import { runnerContextFor } from './list-context'
 import type { RunnerContext } from './list-runner'
 
@@ -54,4 +55,17 @@ test.each<[string, (context: RunnerContext) => void, string, RegExp]>([
   await execute()
   expect(hub.getState().operations.map(operationMessage)).toEqual([expect.stringMatching(message)])
   expect(hub.getState().notice).toBeNull()
+})
+
+test.each([
+  ['cancelled', [{ id: 'i', status: 'cancelled' }]],
+  ['removed', []],
+])('an install that waits for the simulator has ended once its item is %s on the site', async (_, items) => {
+  const { execute } = await prepare(() => Promise.reject('simulator_running: Close it.'))
+  await execute()
+  const hubAccount = { status: 'connected', message: '', deviceId: 'd' } as const
+  hub.setState({ hubAccount, firstStartDecided: true, view: 'library' })
+  fakeNative({ get_hub_install_queue: { device: {}, items, localTargets: [] } })
+  await runInstallListPass()
+  expect(hub.getState().operations.map(operationMessage)).toEqual([expect.stringMatching(/^Operation cancelled/)])
 })

@@ -39,7 +39,7 @@ export const note = ({ id }: Noted, changes: ItemNotes): void =>
 /** By item id: the operation of its last install. No note, since it must outlive the account to be cancelled. */
 const lastOperations = new Map<string, string>()
 
-const lastOperationId = ({ id }: QueueItem): string => lastOperations.get(id) ?? ''
+const lastOperationId = ({ id }: Noted): string => lastOperations.get(id) ?? ''
 
 const lastOperation = (item: QueueItem) => hub.getState().operations.find(({ id }) => id === lastOperationId(item))
 
@@ -65,6 +65,15 @@ export const waitingForSimulator = (): string =>
 const resumeText = ({ failure, cancelled }: { failure?: unknown; cancelled?: boolean }, isLeaseLost: boolean) => {
   if (queueReasonFromError(failure) === 'simulator_running') return waitingForSimulator()
   return cancelled && isLeaseLost ? translate('Le Hub reprendra cette demande après synchronisation.') : undefined
+}
+
+/** Nothing resumes what the user has cancelled or removed on the site meanwhile. */
+export const endWithdrawnInstalls = (items: readonly QueueItem[]): void => {
+  for (const [id, { willResume }] of Object.entries(hub.getState().listNotes)) {
+    if (!willResume || items.some((item) => item.id === id && item.status !== 'cancelled')) continue
+    updateOperation(lastOperationId({ id }), { status: 'cancelled', message: 'Annule' })
+    note({ id }, { willResume: false })
+  }
 }
 
 const loadQueuedAddon = async (item: QueueItem): Promise<CatalogAddon | undefined> => {
@@ -158,6 +167,7 @@ export const runnerContextFor = (item: QueueItem, isCurrent: () => boolean): Run
         failure ??= result.failure
         const message = resumeText(result, isLeaseLost)
         if (message) updateOperation(lastOperationId(item), { status: 'error', message, detail: undefined })
+        note(item, { willResume: message !== undefined })
         // It asks the user to try again, which the Hub does by itself.
         if ((message || mayPass(result.failure)) && hub.getState().notice !== notice) clearNotice()
         return result

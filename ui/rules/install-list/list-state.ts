@@ -20,6 +20,8 @@ export type ItemNotes = {
   /** What the user chose, so that the question is not repeated while the item waits for the simulator to close. */
   confirmed?: { fingerprint: string; targets: readonly QueueTarget[] }
   retry?: Retry
+  /** The record of its last install says that the Hub will go on with it. */
+  willResume?: boolean
 }
 
 /** By item id. */
