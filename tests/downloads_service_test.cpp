@@ -26,6 +26,7 @@ namespace {
 using namespace std::chrono_literals;
 using testing::Contains;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::StartsWith;
 using Clock = std::chrono::steady_clock;
 
@@ -204,6 +205,14 @@ TEST_F(Downloads, AnArchiveThatChangesOnTheServerIsNeverServed) {
   put_file(profile / "served", content);
   EXPECT_EQ(outcome(), "signed file");
   EXPECT_THAT(offsets(), ElementsAre(500, 0));
+}
+
+TEST_F(Downloads, ASiteUnderMaintenanceIsNoExpiredAccount) {
+  for (const auto* path : {"/hub-broker/*", "/api/index.php/v1/talvena-hub/download-policy"}) {
+    control("POST", "/switches", fmt::format(R"({{"path": "{}", "status": 401, "text": "<html></html>"}})", path));
+    EXPECT_THAT(outcome(), EndsWith("returned a web page.")) << path;
+    control("DELETE", "/switches");
+  }
 }
 
 TEST_F(Downloads, AnExpiredTicketEndsTheFetchAndKeepsThePartialFile) {

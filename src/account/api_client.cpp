@@ -25,12 +25,6 @@ Result<Json> parse_account_response_json(HttpResponse& response, std::size_t max
   return parse_json(**body, Repeats::last_wins).or_say("Talvena account response is invalid JSON: ");
 }
 
-/// A 401 from a proxy, or from a site behind a maintenance password. A body that breaks off tells nothing either.
-bool is_web_page(HttpResponse& response) {
-  const auto beginning = response.read();
-  return !beginning || trim_white_space(*beginning).starts_with('<');
-}
-
 }  // namespace
 
 std::string default_account_origin() { return fmt::format("https://{}", settings::web_host); }
@@ -72,6 +66,11 @@ Result<HttpResponse> send_account_request(AccountRequest request, const Exchange
 
 bool is_success(const HttpResponse& response) { return response.status() / 100 == 2; }
 
+bool is_web_page(HttpResponse& response) {
+  const auto beginning = response.read();
+  return !beginning || trim_white_space(*beginning).starts_with('<');
+}
+
 bool is_session_refused(HttpResponse& response) {
   if (response.status() == 401) return !is_web_page(response);
   if (response.status() != 403) return false;
@@ -91,9 +90,11 @@ Result<Json> read_account_json_body(HttpResponse& response) {
 
 Result<Json> read_account_success_body(HttpResponse& response, const ExchangeTexts& texts, std::size_t max_size) {
   if (is_success(response)) return parse_account_response_json(response, max_size);
-  if (response.status() == 401 && texts.expires && !is_web_page(response)) return fail_authorization_expired();
+  const bool is_outage = response.status() == 401 && is_web_page(response);
+  if (response.status() == 401 && texts.expires && !is_outage) return fail_authorization_expired();
   if (response.status() == texts.special.first) return fail("{}", texts.special.second);
   if (texts.refused.ends_with('.')) return fail("{}", texts.refused);
+  if (is_outage) return fail("Talvena {} returned a web page.", texts.refused);
   return fail("Talvena {} returned HTTP {}.", texts.refused, response.status());
 }
 

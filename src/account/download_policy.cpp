@@ -103,9 +103,10 @@ Result<PublicDownloadTicket> request_download_ticket(const Url& signed_url, std:
   TRY(const auto object_path, object_path_of(signed_url, sha256));
   TRY(const auto context, resolve_download_account_context(cancelled));
   const auto broker = context.origin.with_path(fmt::format("/hub-broker{}{}", objects_route, object_path));
-  TRY(const auto response, send_download_request(context, {.url = broker, .cancelled = cancelled},
-                                                 {.unanswered = "Download ticket unavailable"}));
-  if (response.status() == 401) return fail_authorization_expired();
+  TRY(auto response, send_download_request(context, {.url = broker, .cancelled = cancelled},
+                                           {.unanswered = "Download ticket unavailable"}));
+  if (response.status() == 401)
+    return is_web_page(response) ? fail("Talvena download broker returned a web page.") : fail_authorization_expired();
   if (response.status() != 307) return fail("Talvena download broker returned HTTP {}.", response.status());
   const auto location = redirect_location(response);
   if (!location) return fail("Talvena download broker returned no ticket.");
