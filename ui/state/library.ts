@@ -2,7 +2,7 @@
  * What follows from the catalogue, the registry and the last scan. Every progress event runs these selectors, so each
  * result is kept until one of its sources changes; results that hold texts also depend on the language.
  */
-import type { CommunityTarget, LogicalTarget, NativeRegistryEntry } from '../bridge/records'
+import type { CommunityTarget, LogicalTarget, NativeRegistryEntry, SelectedTarget } from '../bridge/records'
 import { resolveLanguage } from '../i18n/language'
 import { memoizeEach, memoizeLast } from '../lib/memo'
 import type { CatalogAddon } from '../rules/catalog/addon'
@@ -72,11 +72,16 @@ export const shownScan = (state: HubState): ShownScan | undefined => {
   return scan ? judgeScan(scan, catalogItems, installedRegistry, resolveLanguage()) : undefined
 }
 
-/** Where a scan starts: in the last scanned folder, else in a chosen simulator's, else in any. */
-export const folderToScan = ({ communityScan, selectedTargets, detectedFolders }: HubState) => {
+/**
+ * Where a scan starts: in the last scanned folder, else in a chosen simulator's, even if its disk was missing when the
+ * folders were last detected, else in any.
+ */
+export const folderToScan = (state: HubState): SelectedTarget | undefined => {
+  const { communityScan, selectedTargets, detectedFolders } = state
   const folders = (detectedFolders ?? []).flatMap((folder) => targetOfFolder(folder) ?? [])
-  const wanted = [...(communityScan ? [communityScan.target] : []), ...(selectedTargets ?? []), ...folders]
-  return wanted.flatMap((target) => folders.find((folder) => matchesTarget(folder, target)) ?? [])[0]
+  const wanted = [...(communityScan ? [communityScan.target] : []), ...(selectedTargets ?? [])]
+  const found = wanted.flatMap((target) => folders.find((folder) => matchesTarget(folder, target)) ?? [])
+  return found[0] ?? (isDiskMissing(state) ? selectedTargets?.[0] : folders[0])
 }
 
 /** Nothing when that folder is not the scanned one. */

@@ -134,6 +134,12 @@ test('a disk that is not mounted is named, and its add-ons return with it', asyn
   await waitFor(() => expect(screen.queryByText(/n’est pas monté/)).toBeNull())
 })
 
+test('a chosen simulator is scanned when its disk has come back since the last detection, not another one', async () => {
+  show({ detectedFolders: [msfs2020, { ...msfs2024, exists: false, targetToken: null }] })
+  await scan()
+  expect(native.requests('scan_community_folder')).toMatchObject([{ targetToken: target.targetToken }])
+})
+
 test('a simulator whose packages have moved has no missing disk', async () => {
   native.answers.detect_msfs_community_folders = [{ ...msfs2024, targetToken: 'moved' }]
   show({ registryKnown: false })
