@@ -106,13 +106,13 @@ TEST_F(ReviewUnderWay, PruningSparesArchivesOfTestsAndCandidatesInUse) {
   EXPECT_TRUE(is_present(archive) && is_present(downloading));
 }
 
-TEST_F(ReviewUnderWay, ADamagedSnapshotDeletesNothingAndLeavesTheUninstall) {
+TEST_F(ReviewUnderWay, AnIncompleteSnapshotDeletesNothingAndLeavesTheUninstall) {
   auto review = bundle_update();
   prepare(review);
   const auto installed = review.picture();
-  put_file(review.recovery_files() / "baseline/B/mine/notes.txt", "damaged");
-  EXPECT_EQ(error_of(review.abandon()), "Reviewer baseline bytes no longer match their durable snapshot.");
-  EXPECT_EQ(error_of(review.finalize()), "Reviewer baseline bytes no longer match their durable snapshot.");
+  fs::remove(review.recovery_files() / "baseline/B/mine/notes.txt");
+  EXPECT_EQ(error_of(review.abandon()), "A reviewer baseline snapshot is no longer complete.");
+  EXPECT_EQ(error_of(review.finalize()), "A reviewer baseline snapshot is no longer complete.");
   EXPECT_EQ(review.picture(), installed);
   EXPECT_EQ(error_of(review.uninstall()), "");
 }
@@ -149,6 +149,24 @@ TEST_F(ReviewUnderWay, CanBeAbandonedAfterTheUserHasEditedHisFileDuringTheInstal
   EXPECT_THAT(
       everything_in(review.community.parent_path() / "_talvena-quarantine"),
       testing::Contains(testing::Pair(testing::EndsWith("/notes.txt"), testing::EndsWith(", edited and again"))));
+}
+
+// The snapshot holds links to the managed files.
+TEST_F(ReviewUnderWay, EndsAfterTheUserHasEditedAManagedFileDuringTheInstall) {
+  for (const bool abandons : {true, false}) {
+    const TemporaryFolder data(memory_folder(install_room));
+    auto review = single_update();
+    review.enter(data.path());
+    auto expected = review.picture();
+    const auto edit = [&] {
+      put_file(review.community / "example-scenery/a.txt", expected["Community/example-scenery/a.txt"] = "tuned");
+    };
+    const auto application = on_stage("extract", edit);
+    ASSERT_EQ(error_of(review.prepare(&application)), "");
+    review.fly();
+    EXPECT_EQ(error_of(abandons ? review.abandon() : review.finalize()), "");
+    EXPECT_EQ(review.picture(), expected);
+  }
 }
 
 // The user's files of such a package stay where they are.

@@ -82,16 +82,18 @@ bool is_linked_to_snapshot(const fs::path& folder, const ReviewerPackageBaseline
          });
 }
 
-Result<bool> needs_restore(const fs::path& folder, const ReviewerPackageBaseline& baseline) {
+/// The baseline then describes what its snapshot holds by now. A managed file that was saved in place before the
+/// candidate replaced it has changed there, too, and that is the user's latest state.
+Result<bool> needs_restore(const fs::path& folder, ReviewerPackageBaseline& baseline) {
   if (!baseline.present) return true;
   // An intact folder stays: on a full disk, the likeliest cause of a failed install, a copy would fail too.
   const auto live = encode_reviewer_inventory(folder);
   if (live && *live == InventoryDigest{baseline.inventory_sha256, baseline.file_count}) return false;
   if (is_linked_to_snapshot(folder, baseline)) return false;  // never replaced: only the user has changed something
-  const auto checked = check_reviewer_baseline_snapshot(baseline.snapshot_path, baseline);
-  if (checked) return true;
-  TRY(is_folder(baseline.snapshot_path) ? checked : check_reviewer_baseline_snapshot(folder, baseline));
-  return false;
+  TRY(auto kept, encode_reviewer_inventory(baseline.snapshot_path));
+  if (kept.file_count != baseline.file_count) return fail("A reviewer baseline snapshot is no longer complete.");
+  baseline.inventory_sha256 = std::move(kept.sha256);
+  return true;
 }
 
 Result<void> restore_package(ReviewerCandidateTestState& state, const ReviewerPackageBaseline& baseline) {
@@ -173,9 +175,9 @@ Result<BundleOperation> settle_installers(const ReviewerCandidateTestState& stat
 
 Result<ReviewerBaselines> plan_reviewer_restore(const fs::path& community, const ReviewerBaselines& baselines) {
   ReviewerBaselines planned;
-  for (const auto& baseline : baselines) {
+  for (auto baseline : baselines) {
     TRY(const bool needed, needs_restore(community / baseline.package_name, baseline));
-    if (needed) planned.push_back(baseline);
+    if (needed) planned.push_back(std::move(baseline));
   }
   return planned;
 }

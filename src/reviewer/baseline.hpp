@@ -32,7 +32,7 @@ Result<void> require_nothing_mounted_in_packages(const ReviewerCandidateTestStat
 Result<BundleOperation> settle_installers(const ReviewerCandidateTestState& state, const std::string& operation_id);
 
 /// The baselines whose folders must be deleted, and copied back if they were present. Fails when a snapshot that is
-/// needed is damaged. Changes nothing.
+/// needed lacks a file. Changes nothing.
 Result<ReviewerBaselines> plan_reviewer_restore(const fs::path& community, const ReviewerBaselines& baselines);
 
 /// Restores the `planned` folders, and the records and manuals of all `baselines`; all is on disk before this returns.
