@@ -308,6 +308,19 @@ TEST_F(ReviewUnderWay, FinalizingRefusesWhatCanBeForeseenAndTheTestGoesOn) {
   EXPECT_EQ(review.picture(), before);
 }
 
+TEST_F(ReviewUnderWay, CancellingTheChecksBeforeTheProofsDoesNotEndTheTest) {
+  auto review = single_update();
+  prepare(review);
+  const auto installed = review.picture();
+  const Application application{.emit = [](std::string_view, const std::string& event) {
+    if (event.contains("Telechargement deja disponible")) ignore(cancel_install_operation("review"), "it has an id");
+  }};
+  EXPECT_EQ(error_of(review.finalize(&application)), "Operation cancelled by user.");
+  forget_cancelled_operation("review");
+  ASSERT_EQ(review.picture(), installed);
+  EXPECT_EQ(error_of(review.finalize()), "") << "the flight still counts";
+}
+
 TEST_F(ReviewUnderWay, FinalizingNeedsRoomForTheCandidateAndForTheFormerVersion) {
   const auto with_file = [](std::string version, std::size_t size) {
     std::string content;

@@ -178,6 +178,7 @@ Result<void> finalize_reviewer_candidate(ReviewerPhase& phase, ReviewerCandidate
   TRY(require_nothing_mounted_in_packages(state));
   TRY(phase.hold, hold_community(phase.target.folder));
   TRY(require_provable(state, candidate.contract));
+  TRY(stop_if_operation_cancelled(phase.reporter));  // the checks read every file
   auto proved = FinalizationProofs(phase, candidate, state).run(flight);
   if (!proved) return undo_failed_reviewer_run(state.candidate_id, std::move(proved).error());
   return {};

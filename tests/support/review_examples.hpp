@@ -104,8 +104,8 @@ class Review {
   Result<void> repair(const Application* application = nullptr) const {
     return in_phase(application, [&](auto& phase) { return outcome(repair_reviewer_candidate(phase, *state())); });
   }
-  Result<void> finalize() const {
-    return in_phase(nullptr, [this](auto& phase) {
+  Result<void> finalize(const Application* application = nullptr) const {
+    return in_phase(application, [this](auto& phase) {
       auto stored = *state();
       return finalize_reviewer_candidate(phase, stored);
     });
