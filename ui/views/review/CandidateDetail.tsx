@@ -39,14 +39,14 @@ const checkNames: Record<string, string> = {
 
 /** What the last operation has to say. */
 const operationLine = (state: CandidateState): string => {
-  const { operation, running, interrupted, installed, unverified } = state
+  const { operation, running, interrupted, installed, unverified, wait } = state
   if (!operation) return ''
   if (running) return `${operation.simulatorLabel} · ${statusText(state)}`
   const message = redactDiagnosticText(operationMessage(operation))
   if (!interrupted) return message
   if (installed || unverified) return message + translate(' L’add-on reste installé.')
   // A finalisation that restored the folder may only have its receipt left to send.
-  return operation.action === 'review' ? message : message + translate(' Vous pouvez réessayer l’installation.')
+  return wait || operation.action === 'review' ? message : message + translate(' Vous pouvez réessayer l’installation.')
 }
 
 const placeLine = (state: CandidateState, target: SelectedTarget | null): string => {
@@ -96,8 +96,8 @@ const CandidateButtons = ({ candidate, state }: CandidateProps) => {
 }
 
 /**
- * Opens when the version is installed or its test waits, and then stays as the reviewer leaves it. Its buttons also work without a known
- * test: one whose receipt is still to be sent, or whose last step was cut short, has no state to resume.
+ * Opens when the version is installed or its test waits, and then stays as the reviewer leaves it. Its buttons also
+ * work without a known test, whose state could not be read.
  */
 const Validation = ({ candidate, state }: CandidateProps) => {
   const isIdle = useMayStart('folderChange')

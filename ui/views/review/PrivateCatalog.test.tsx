@@ -156,9 +156,13 @@ test('a test that waits for something shows that in place of an install', async 
   await waitWith('recovery-pending', 'Close Microsoft Flight Simulator before the Hub changes the Community folder.')
   await screen.findByText('Restauration interrompue. Fermez Microsoft Flight Simulator, puis réessayez.')
   expect(screen.queryByRole('button', { name: /^(Installer|Gérer|Vérifier)/ })).toBeNull()
+  native.answers.abandon_reviewer_candidate = () => Promise.reject(new Error('The disk is full.'))
+  await confirm('Abandonner et restaurer l’état précédent')
+  await idle()
+  expect(screen.queryByText(/Vous pouvez réessayer l’installation/)).toBeNull()
 
   native.answers.get_reviewer_candidate_resume_state = null // the native side has recovered it
-  await screen.findByRole('button', { name: 'Installer' }, { timeout: 5000 })
+  await screen.findByRole('button', { name: 'Réessayer l’installation' }, { timeout: 5000 })
   expect(hub.getState().installedRegistry.size).toBe(0)
 })
 
