@@ -66,9 +66,11 @@ const readResumeStates = async (): Promise<void> => {
       ({ status, targetSimulatorId }) => status !== 'installed-for-test' || targetSimulatorId === target?.simulatorId,
     )
   hub.setState({ resumedTests: new Map(resumed.map((test) => [test.candidateId, test])) })
-  const recovering = resumed.find(({ status }) => status === 'recovery-pending')
-  const candidate = candidates.find(({ candidateId }) => candidateId === recovering?.candidateId)
-  if (recovering && candidate) followRecovery(recovering.message, async () => (await read(candidate))?.message)
+  for (const { candidateId, status, message } of resumed) {
+    const candidate = candidates.find((listed) => listed.candidateId === candidateId)
+    if (status === 'recovery-pending' && candidate)
+      followRecovery(message, async () => (await read(candidate))?.message)
+  }
   const failed = answers.find((answer) => answer.status === 'rejected')
   if (!failed) return
   const text = translate('L’état local d’une version de test n’a pas pu être relu. Community n’a pas été modifié.')

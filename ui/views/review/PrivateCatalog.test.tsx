@@ -212,6 +212,19 @@ const corrected = {
   addon: { ...candidate.addon, versionId: 'fjord-3', version: '2.0.1' },
 } as HubReviewCandidate
 
+test('a recovery is followed to its end beside one that goes on waiting', async () => {
+  const recovering = { ...underTest, status: 'recovery-pending' }
+  let second: typeof recovering | null = { ...recovering, candidateId: corrected.candidateId }
+  native.answers.get_installed_addons = []
+  native.answers.get_reviewer_candidate_resume_state = (request: { candidateId: string }) =>
+    request.candidateId === candidateId ? recovering : second
+  await offer(candidate, corrected)
+  act(() => openCandidate(corrected.candidateId))
+  await waitFor(() => expect(hub.getState().resumedTests.size).toBe(2))
+  second = null
+  await screen.findByRole('button', { name: 'Installer' }, { timeout: 5000 })
+})
+
 test('a corrected version is installed after the one in its way has been abandoned, though it is not listed', async () => {
   Object.assign(native.answers, {
     detect_msfs_community_folders: [msfs2024],
