@@ -98,6 +98,9 @@ Result<bool> needs_restore(const fs::path& folder, ReviewerPackageBaseline& base
 
 Result<void> restore_package(ReviewerCandidateTestState& state, const ReviewerPackageBaseline& baseline) {
   const auto folder = fs::path(state.target_path) / baseline.package_name;
+  // Aside, no program saves a file under a path where one is being deleted.
+  ignore(quarantine_bundle_package_folders(state, {baseline.package_name}), "a full disk has no room for that");
+  TRY(clear_reviewer_quarantine(state, {&baseline, 1}));
   auto discarded = discard_tested_folder(state, folder, baseline.snapshot_path);
   if (!baseline.present) return std::move(discarded).or_say("Unable to restore an empty reviewer baseline: ");
   TRY(std::move(discarded).or_say("Unable to clear reviewer package for recovery: "));
@@ -185,8 +188,8 @@ Result<ReviewerBaselines> plan_reviewer_restore(const fs::path& community, const
 Result<void> recover_reviewer_community_target(ReviewerCandidateTestState& state, const ReviewerBaselines& baselines,
                                                const ReviewerBaselines& planned) {
   const fs::path community = state.target_path;
-  for (const auto& baseline : planned) TRY(restore_package(state, baseline));
   TRY(clear_reviewer_quarantine(state, baselines).or_say("Unable to clear reviewer quarantine after recovery: "));
+  for (const auto& baseline : planned) TRY(restore_package(state, baseline));
   TRY(flush_volume(community).or_say("Unable to flush the restored Community folder: "));
   TRY(restore_records(community, baselines));
   ignore(remove_unreferenced_documentation(), "the next start removes the candidate's manuals");
