@@ -197,6 +197,13 @@ TEST_F(InterruptedEngine, BundleUpdateThatRetiresAnEditedPackage) {
           67);
 }
 
+TEST_F(InterruptedEngine, BundleUninstallOfAnEditedPackage) {
+  const auto first = installing(bundle_package("1.0.0", {{"A", {{"a.txt", "1"}}}, {"C", {{"c.txt", "first"}}}}));
+  survive(
+      with_edit(first, "C/c.txt"),
+      [](const fs::path& community) { return uninstall_bundle_package(community, "A", {}); }, {"kept tuned"}, 23);
+}
+
 // There is no room for a journal, and no other way to make some.
 TEST_F(InterruptedEngine, BundleUninstallOnAFullDisk) {
   std::optional<SmallDisk> disk;

@@ -28,13 +28,16 @@ class InterruptedReview {
                                    .check = [&](const fs::path& data, Ending ending) { check(data, ending); },
                                    .one_pair_in = 397,
                                    .one_change_in = one_change_in,
-                                   .uses_quarantine = phase_ == Phase::finalize || phase_ == Phase::abandon};
+                                   .uses_quarantine = phase_ != Phase::prepare};
       survive_every_interruption(scenario);
       if (one_change_in == 1) kill_recovery_after_each_checkpoint(scenario);
     });
   }
 
  private:
+  /// To finalise, every file of the candidate must be as it was installed.
+  bool edits_candidate() const { return phase_ != Phase::prepare && phase_ != Phase::finalize; }
+
   /// Copying a prepared profile is much cheaper than installing it again. It holds its own path.
   void set_up(const fs::path& data) {
     review_.use(data);
@@ -45,7 +48,9 @@ class InterruptedReview {
     if (phase_ != Phase::prepare) {
       ASSERT_EQ(error_of(review_.prepare()), "");
       review_.fly();
-      put_file(review_.community / review_.state()->package_name / "mine/notes.txt", "rewritten");
+      const auto package = review_.community / review_.state()->package_name;
+      put_file(package / "mine/notes.txt", "rewritten");
+      if (edits_candidate()) put_file(package / "a.txt", "tuned");
     }
     fs::copy(data, model, fs::copy_options::recursive);
   }
@@ -86,7 +91,11 @@ class InterruptedReview {
     if (!state && phase_ == Phase::uninstall) expect_only_user_files();
     else EXPECT_EQ(review_.picture(), before_);
     if (phase_ != Phase::prepare) {
-      EXPECT_THAT(everything_in(review_.community.parent_path()), holds_rewritten_notes) << "in place or in quarantine";
+      const auto kept = everything_in(review_.community.parent_path());
+      EXPECT_THAT(kept, holds_rewritten_notes) << "in place or in quarantine";
+      if (edits_candidate()) {
+        EXPECT_THAT(kept, testing::Contains(testing::Pair(testing::_, "tuned")));
+      }
     }
     EXPECT_FALSE(review_.state() || is_present(review_.recovery_files()));
     for (const auto& entry : list_folder(reviewer_state_folder().value()).value_or(std::vector<FolderEntry>()))
@@ -99,7 +108,8 @@ class InterruptedReview {
 
   void expect_whole_candidate(const ReviewerCandidateTestState& state) const {
     const auto resumed = review_.resume();
-    EXPECT_TRUE(resumed && !resumed->repair_needed) << error_of(resumed);
+    const bool is_edited = read_file(review_.community / state.package_name / "a.txt", 99).value_or("") == "tuned";
+    EXPECT_TRUE(resumed && resumed->repair_needed == is_edited) << error_of(resumed);
     EXPECT_EQ(read_simulator_process_evidence(review_.id).value().prepared_at, state.started_at);
     for (const auto& entry : list_folder(review_.community).value_or(std::vector<FolderEntry>()))
       EXPECT_FALSE(entry.name.starts_with('.')) << entry.name;
