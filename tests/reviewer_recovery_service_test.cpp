@@ -111,8 +111,8 @@ TEST_F(ReviewUnderWay, AnIncompleteSnapshotDeletesNothingAndLeavesTheUninstall) 
   prepare(review);
   const auto installed = review.picture();
   fs::remove(review.recovery_files() / "baseline/B/mine/notes.txt");
-  EXPECT_EQ(error_of(review.abandon()), "A reviewer baseline snapshot is no longer complete.");
-  EXPECT_EQ(error_of(review.finalize()), "A reviewer baseline snapshot is no longer complete.");
+  EXPECT_EQ(error_of(review.abandon()), "Reviewer baseline bytes no longer match their durable snapshot.");
+  EXPECT_EQ(error_of(review.finalize()), "Reviewer baseline bytes no longer match their durable snapshot.");
   EXPECT_EQ(review.picture(), installed);
   EXPECT_EQ(error_of(review.uninstall()), "");
 }

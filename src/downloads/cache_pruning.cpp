@@ -79,7 +79,8 @@ Result<void> prune_package_cache(const fs::path& cache, PruningRules rules) {
   std::uint64_t total = 0, unused = 0;
   for (const auto& entry : entries) {
     total += entry.counted_bytes;
-    if (entry.path.extension() == ".zip" && try_acquire_transfer_slot(cache_admission_key(entry.path)))
+    if (rules.shortage > 0 && entry.path.extension() == ".zip" &&
+        try_acquire_transfer_slot(cache_admission_key(entry.path)))
       unused += entry.counted_bytes;
   }
   if (rules.shortage <= unused) rules.max_bytes = std::min(rules.max_bytes, total - rules.shortage);

@@ -71,15 +71,13 @@ class Removal {
     if (auto committed = move_out(files); !committed)
       return undo_failed_operation(community_, locked_, std::move(committed).error());
     ignore(remove_empty_package_directories(package_), "empty folders do no harm");
-    return finish_operation(community_, locked_, journal_, std::move(untouched_));
+    return finish_operation(community_, locked_, journal_, std::move(before_move_));
   }
 
  private:
   Result<void> move_out(const std::vector<std::string>& files) {
     TRY(advance_operation_journal(locked_.operation_folder, journal_, journal_stage::moving_managed_files));
     TRY(create_folders(rollback_).or_say("Unable to create uninstall rollback folder: "));
-    const Leftover package{package_};
-    const ReplaceableFiles installed(package);
     fs::path checked_parent;  // files of one folder follow each other
     for (const auto& path : files) {
       const auto source = package_ / path, destination = rollback_ / path;
@@ -89,7 +87,7 @@ class Removal {
         TRY(create_managed_directory(rollback_, destination.parent_path()));
       }
       TRY(const auto status, inspect_managed(source, path));
-      if (status && installed.has_untouched(path, *status)) untouched_.emplace(path, *status);
+      if (status) before_move_.emplace(path, *status);
       TRY(move_no_replace_unflushed(source, destination).or_say("Unable to move managed file during uninstall: "));
     }
     TRY(flush_volume(community_).or_say("Unable to flush moved managed files: "));
@@ -99,7 +97,7 @@ class Removal {
   const fs::path community_, package_, rollback_;
   const LockedPackage& locked_;
   DurableOperationJournal journal_;
-  std::unordered_map<std::string, EntryStatus> untouched_;
+  std::unordered_map<std::string, EntryStatus> before_move_;
 };
 
 /// On a full disk, there is no room for a journal. What can be brought back is deleted in place; then the rest can

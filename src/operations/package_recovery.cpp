@@ -258,10 +258,10 @@ Result<void> recover_interrupted_packages(const fs::path& community_folder,
 
 Result<void> finish_operation(const fs::path& community_folder, const LockedPackage& package,
                               const DurableOperationJournal& journal,
-                              std::unordered_map<std::string, EntryStatus> untouched) {
+                              std::unordered_map<std::string, EntryStatus> before_move) {
   if (!journal.backup_name || discard_backups(community_folder, {{.folder = community_folder / *journal.backup_name,
                                                                   .successor = community_folder / package.name,
-                                                                  .untouched = std::move(untouched)}}))
+                                                                  .before_move = std::move(before_move)}}))
     return end_operation_journal(package.operation_folder, journal, "completed");
   if (write_operation_journal(package.operation_folder, journal))
     ignore(set_journal_aside(package.operation_folder / operation_journal_name), "the next recovery does it");

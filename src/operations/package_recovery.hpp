@@ -25,10 +25,10 @@ Result<void> recover_interrupted_packages(const fs::path& community_folder,
 // For an operation that has written its journal, the two ways in which it ends:
 
 /// Discards what it moved aside (discard_backups). If that is out of reach, as on an unplugged disk, the journal is set
-/// aside, so that nothing old returns. `untouched`: see Leftover.
+/// aside, so that nothing old returns. `before_move`: see Leftover.
 Result<void> finish_operation(const fs::path& community_folder, const LockedPackage& package,
                               const DurableOperationJournal& journal,
-                              std::unordered_map<std::string, EntryStatus> untouched = {});
+                              std::unordered_map<std::string, EntryStatus> before_move = {});
 
 /// Recovers the package after a failed step. Answers that failure, and the recovery's own if it fails too.
 std::unexpected<Failure> undo_failed_operation(const fs::path& community_folder, const LockedPackage& package,

@@ -59,10 +59,12 @@ bool ReplaceableFiles::contains(const std::string& file) const {
   const auto path = leftover_.folder / file;
   const auto status = inspect(path);
   if (!status || status->kind != EntryKind::file) return false;
-  if (has_untouched(file, *status) || (to_lower(file) == "layout.json" && has_inventory())) return true;
-  const auto moved = leftover_.untouched.find(file);
-  if (moved != leftover_.untouched.end() && is_unchanged(moved->second, *status)) return true;
-  if (!has_installed_bytes(file, *status) && !stands_in_successor(file, *status)) return false;
+  if (to_lower(file) == "layout.json" && has_inventory()) return true;
+  const auto installed = installed_.find(key_of(file));
+  const bool is_listed = installed != installed_.end() && installed->second.size == status->size;
+  if (is_listed && is_untouched(file, *status)) return true;
+  const bool is_installed = is_listed && hash_file_with_size(path) == installed->second;
+  if (!is_installed && !stands_in_successor(file, *status)) return false;
   // A program may have saved the file while it was read.
   const auto after = inspect(path);
   return after && is_unchanged(*status, *after) && after->changed == status->changed;
@@ -70,21 +72,11 @@ bool ReplaceableFiles::contains(const std::string& file) const {
 
 /// Another change time tells of a change, but also of a copy, a hard link or a file system without change times. The
 /// install manifest's own times would not do instead: in a copied folder, they are later than an edit.
-bool ReplaceableFiles::has_untouched(const std::string& file, const EntryStatus& status) const {
-  return unpacked_from_ <= status.changed && status.changed < unpacked_until_ && find_installed(file, status);
-}
-
-const ReplaceableFiles::Installed* ReplaceableFiles::find_installed(const std::string& file,
-                                                                    const EntryStatus& status) const {
-  const auto installed = installed_.find(key_of(file));
-  return installed != installed_.end() && installed->second.size == status.size ? &installed->second : nullptr;
-}
-
-bool ReplaceableFiles::has_installed_bytes(const std::string& file, const EntryStatus& status) const {
-  const auto* const installed = find_installed(file, status);
-  if (!installed) return false;
-  const auto found = hash_file_with_size(leftover_.folder / file);
-  return found && found->sha256 == installed->sha256;
+bool ReplaceableFiles::is_untouched(const std::string& file, const EntryStatus& status) const {
+  const auto before = leftover_.before_move.find(file);
+  const bool has_moved = before != leftover_.before_move.end() && is_unchanged(before->second, status);
+  const auto changed = has_moved ? before->second.changed : status.changed;
+  return unpacked_from_ <= changed && changed < unpacked_until_;
 }
 
 bool ReplaceableFiles::stands_in_successor(const std::string& file, const EntryStatus& status) const {

@@ -14,9 +14,8 @@ struct Leftover {
   fs::path successor = {};
   /// An interrupted copy from or to the successor may lie in the folder, so the beginning of a file counts as a copy.
   bool may_hold_cut_copies = false;
-  /// By path in the folder: files as they were, untouched, before they moved one by one, which changes their change
-  /// time.
-  std::unordered_map<std::string, EntryStatus> untouched = {};
+  /// By path in the folder: the files as they were before they moved one by one, which changes their change time.
+  std::unordered_map<std::string, EntryStatus> before_move = {};
 };
 
 /// The files of a leftover that the Hub can bring back: their very bytes are listed in the folder's own install
@@ -32,20 +31,13 @@ class ReplaceableFiles {
   /// `file`: its path in the folder, as spelled on disk. Reads only what was changed, moved or copied since the
   /// install. Thread-safe.
   bool contains(const std::string& file) const;
-  /// The same without reading, which tells only of files that nobody has touched since the install.
-  bool has_untouched(const std::string& file, const EntryStatus& status) const;
 
  private:
-  struct Installed {
-    std::string sha256;
-    std::uint64_t size = 0;
-  };
-  const Installed* find_installed(const std::string& file, const EntryStatus& status) const;
-  bool has_installed_bytes(const std::string& file, const EntryStatus& status) const;
+  bool is_untouched(const std::string& file, const EntryStatus& status) const;
   bool stands_in_successor(const std::string& file, const EntryStatus& status) const;
 
   const Leftover& leftover_;
-  std::unordered_map<std::string, Installed> installed_;  // by lower-cased path in the folder
+  std::unordered_map<std::string, HashedFile> installed_;  // by lower-cased path in the folder
   Instant unpacked_from_, unpacked_until_;
 };
 

@@ -91,12 +91,13 @@ Result<bool> needs_restore(const fs::path& folder, ReviewerPackageBaseline& base
   if (live && *live == InventoryDigest{baseline.inventory_sha256, baseline.file_count}) return false;
   if (is_linked_to_snapshot(folder, baseline)) return false;  // never replaced: only the user has changed something
   TRY(auto kept, encode_reviewer_inventory(baseline.snapshot_path));
-  if (kept.file_count != baseline.file_count) return fail("A reviewer baseline snapshot is no longer complete.");
+  if (kept.file_count != baseline.file_count)
+    return fail("Reviewer baseline bytes no longer match their durable snapshot.");
   baseline.inventory_sha256 = std::move(kept.sha256);
   return true;
 }
 
-Result<void> restore_package(ReviewerCandidateTestState& state, const ReviewerPackageBaseline& baseline) {
+Result<void> restore_package(const ReviewerCandidateTestState& state, const ReviewerPackageBaseline& baseline) {
   const auto folder = fs::path(state.target_path) / baseline.package_name;
   // Aside, no program saves a file under a path where one is being deleted.
   ignore(quarantine_bundle_package_folders(state, {baseline.package_name}), "a full disk has no room for that");
@@ -185,8 +186,8 @@ Result<ReviewerBaselines> plan_reviewer_restore(const fs::path& community, const
   return planned;
 }
 
-Result<void> recover_reviewer_community_target(ReviewerCandidateTestState& state, const ReviewerBaselines& baselines,
-                                               const ReviewerBaselines& planned) {
+Result<void> recover_reviewer_community_target(const ReviewerCandidateTestState& state,
+                                               const ReviewerBaselines& baselines, const ReviewerBaselines& planned) {
   const fs::path community = state.target_path;
   TRY(clear_reviewer_quarantine(state, baselines).or_say("Unable to clear reviewer quarantine after recovery: "));
   for (const auto& baseline : planned) TRY(restore_package(state, baseline));

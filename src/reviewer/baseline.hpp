@@ -37,7 +37,7 @@ Result<ReviewerBaselines> plan_reviewer_restore(const fs::path& community, const
 
 /// Restores the `planned` folders, and the records and manuals of all `baselines`; all is on disk before this returns.
 /// After a failure or an interruption it can be planned and run again.
-Result<void> recover_reviewer_community_target(ReviewerCandidateTestState& state, const ReviewerBaselines& baselines,
-                                               const ReviewerBaselines& planned);
+Result<void> recover_reviewer_community_target(const ReviewerCandidateTestState& state,
+                                               const ReviewerBaselines& baselines, const ReviewerBaselines& planned);
 
 }  // namespace hub

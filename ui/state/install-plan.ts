@@ -1,5 +1,5 @@
 /** Whether an add-on can be installed as things stand, by the catalogue, the registry and the last scan. */
-import type { NativeRegistryEntry, SelectedTarget } from '../bridge/records'
+import type { CommunityTarget, NativeRegistryEntry, SelectedTarget } from '../bridge/records'
 import { resolveLanguage } from '../i18n/language'
 import { memoizeEach, memoizeLast } from '../lib/memo'
 import { type CatalogAddon, isHydratable } from '../rules/catalog/addon'
@@ -74,11 +74,16 @@ export const sheetPlan = (state: HubState, addon: CatalogAddon, installation?: N
     installation,
   )
 
+const findFreeSimulator = memoizeLast(
+  (addon: CatalogAddon, detected: readonly CommunityTarget[] | null, registry: InstalledRegistry): boolean =>
+    mergeSimulatorDestinations(buildDestinationOptions([addon], detected ?? [], registry, true)).some(
+      ({ enabled, alreadyInstalled }) => enabled && !alreadyInstalled,
+    ),
+)
+
 /** Whether a detected simulator could have the add-on and lacks it. */
 export const fitsAnotherSimulator = ({ detectedFolders, installedRegistry }: HubState, addon: CatalogAddon): boolean =>
-  mergeSimulatorDestinations(buildDestinationOptions([addon], detectedFolders ?? [], installedRegistry, true)).some(
-    ({ enabled, alreadyInstalled }) => enabled && !alreadyInstalled,
-  )
+  findFreeSimulator(addon, detectedFolders, installedRegistry)
 
 // ---- installations -----------------------------------------------------------------------------------------------------
 
