@@ -122,12 +122,8 @@ test('an offered update is signed with the update key', () =>
               .map(([name, inner]) => [name, sorted(inner)]),
           )
         : value
-    const key = Buffer.concat([
-      Buffer.from('302a300506032b6570032100', 'hex'),
-      Buffer.from(settings.updateKey.publicKey, 'base64'),
-    ])
     for (const [name, content] of [
-      ['key', key],
+      ['key', Buffer.from(settings.updateKey.publicKey, 'base64')],
       ['payload', JSON.stringify(sorted(signedPayload))],
       ['signature', Buffer.from(signature.value, 'base64')],
     ])

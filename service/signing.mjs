@@ -36,7 +36,7 @@ for (const [name, { publicKey }] of [
   ['catalog', settings.catalogKey],
   ['update', settings.updateKey],
 ]) {
-  const known = createPublicKey(keys[name]).export({ format: 'der', type: 'spki' }).subarray(-32).toString('base64')
+  const known = createPublicKey(keys[name]).export({ format: 'der', type: 'spki' }).toString('base64')
   if (publicKey !== known)
     throw new Error(`The ${name} key of the settings is not the test key that this service signs with.`)
 }

@@ -36,13 +36,7 @@ def canonical(value):
     return json.dumps(value, sort_keys=True, separators=(",", ":"), ensure_ascii=False).encode()
 
 
-KEY = (
-    b"-----BEGIN PUBLIC KEY-----\n"
-    + base64.b64encode(
-        bytes.fromhex("302a300506032b6570032100") + base64.b64decode(SETTINGS["catalogKey"]["publicKey"])
-    )
-    + b"\n-----END PUBLIC KEY-----\n"
-)
+KEY = f"-----BEGIN PUBLIC KEY-----\n{SETTINGS['catalogKey']['publicKey']}\n-----END PUBLIC KEY-----\n".encode()
 
 
 def check_signature(rules, payload, signature):
