@@ -143,20 +143,27 @@ test('an older Hub downloads the installer, is replaced by it and comes back wit
   assert.deepEqual(packagesIn(profile), packages)
 })
 
-test('after a failed update the old Hub returns, says once why, and offers it again', async () => {
-  const failing = join(profile.folder, 'failing-setup')
-  writeFileSync(failing, '#!/bin/sh\necho "tar: No space left on device" >&2\nexit 1\n')
-  await control('PUT', '/update', { version: '9.0.0', installerFile: failing })
+/** Opens the Hub again after an update with this installer has failed. */
+const failUpdate = async (version, installerFile) => {
+  await control('PUT', '/update', { version, installerFile })
   copyFileSync(builtProgram, program)
   hub = await openWindow({ profile, program, environment })
   await pressUntil('Télécharger', () => shows('La mise à jour est prête'))
-  await pressUntil('Installer et redémarrer', () => record('9.0.0'))
-  await eventually(() => record('9.0.0').outcome === 'failed')
+  await pressUntil('Installer et redémarrer', () => record(version))
+  await eventually(() => record(version).outcome === 'failed')
   await stopHubs()
-
   hub = await openWindow({ profile, program, environment })
+}
+
+/** The Hub that returned may have told why already. */
+const forgetTold = () => hub.script(() => localStorage.removeItem('talvena-hub-told-update-failure'))
+
+test('after a failed update the old Hub returns, says once why, and offers it again', async () => {
+  const failing = join(profile.folder, 'failing-setup')
+  writeFileSync(failing, '#!/bin/sh\necho "tar: No space left on device" >&2\nexit 1\n')
+  await failUpdate('9.0.0', failing)
   await hub.see('La mise à jour est prête', '.update-notice')
-  await hub.script(() => localStorage.removeItem('talvena-hub-told-update-failure')) // the Hub that returned may have told
+  await forgetTold()
   await hub.reload()
   const failure = 'Le Hub n’a pas pu être mis à jour vers la version 9.0.0.'
   await hub.see(failure, '.strip')
@@ -167,6 +174,22 @@ test('after a failed update the old Hub returns, says once why, and offers it ag
   await hub.reload()
   await hub.see('La mise à jour est prête', '.update-notice')
   assert.equal(await hub.script(() => document.querySelector('.strip')), null)
+})
+
+test('an update that was built on a newer system says so, and is offered only on request', async () => {
+  const unpack = `sed '1,/^}$/d' "$0" | tar -xz && sed -i s/GLIBC_2.34/GLIBC_2.99/ talvena-hub`
+  const pack = `{ sed '/^}$/q' "$0"; tar -cz talvena-hub* libraries *.md; } >newer-setup`
+  execFileSync('sh', ['-c', `${unpack} && ${pack}`, installer], { cwd: profile.folder })
+  await failUpdate('9.1.0', join(profile.folder, 'newer-setup'))
+  const advice = 'Cette version demande une distribution Linux plus récente.'
+  await hub.choose('Paramètres')
+  await hub.choose('Application')
+  await hub.see(advice, 'details[open]')
+  assert.equal(await hub.script(() => document.querySelector('.update-notice')), null)
+  await forgetTold()
+  await hub.choose('Rechercher une mise à jour')
+  await hub.see(advice, '.strip')
+  await hub.see(advice, '.update-notice')
 })
 
 test('a Hub that runs from elsewhere stays open, and says why', async () => {

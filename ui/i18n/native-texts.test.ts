@@ -80,7 +80,7 @@ const notNative = [
   // the browser engine
   ...['is not an object', 'is not a function'],
   // the Hub's installer
-  ...['on debian and ubuntu', 'sudo apt install'],
+  ...['on debian and ubuntu', 'sudo apt install', "' not found", 'undefined symbol'],
   // the page itself
   ...['logical-target-incompatible', 'diagnostic bloquant', 'reçu de validation'],
   ...['catalogue dépasse la taille autorisée', 'catalogue exceeds the allowed size'],

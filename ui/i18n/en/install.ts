@@ -612,6 +612,8 @@ export default {
     'The service is temporarily unreachable. Check your Internet connection, then try again.',
   'Il manque des composants à votre système. Installez-les avec « {0} », puis réessayez.':
     'Your system lacks some components. Install them with “{0}”, then try again.',
+  'Cette version demande une distribution Linux plus récente. Installez-la après avoir mis votre système à niveau.':
+    'This version needs a newer Linux distribution. Install it after you have upgraded your system.',
   'Le Hub ne s’est pas fermé à temps. Redémarrez l’ordinateur, puis réessayez.':
     'The Hub did not close in time. Restart the computer, then try again.',
   'Le programme d’installation s’est arrêté. Votre version actuelle reste utilisable. Réessayez ; si le problème persiste, contactez l’assistance Talvena.':

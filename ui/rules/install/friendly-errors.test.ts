@@ -58,6 +58,14 @@ test.each([
     "The Hub installer did not complete successfully: Talvena Hub can't run on this system: error while loading shared libraries: a.so\nInstall what is missing. On Debian and Ubuntu: sudo apt install a",
     /« sudo apt install a »/,
   ],
+  [
+    "The Hub installer did not complete successfully: Talvena Hub can't run on this system: /lib/libc.so.6: version `GLIBC_2.38' not found (required by /home/a/talvena-hub)",
+    /^Cette version demande une distribution Linux plus récente/,
+  ],
+  [
+    "The Hub installer did not complete successfully: Talvena Hub can't run on this system: undefined symbol: webkit_a",
+    /^Cette version demande une distribution Linux plus récente/,
+  ],
   ['The Hub installer did not complete successfully: tar: No space left on device', /^L’espace disponible est/],
   ['The Hub installer did not complete successfully: ', /^Le programme d’installation s’est arrêté/],
   ['HTTP 429', /^Trop de tentatives/],

@@ -184,7 +184,16 @@ const operationRules: ErrorRules = [
   ],
 ]
 
+/** The dynamic linker's words about a Hub that was built on a newer system. */
+const olderSystemRules: ErrorRules = [
+  [
+    /: version `.+' not found|undefined symbol/,
+    'Cette version demande une distribution Linux plus récente. Installez-la après avoir mis votre système à niveau.',
+  ],
+]
+
 const generalRules: ErrorRules = [
+  ...olderSystemRules,
   [
     /Impossible de protéger ce document avant son ouverture/i,
     'Le Hub ne peut pas préparer ce document. Vérifiez l’accès au dossier de documentation ou contactez l’assistance Talvena.',
@@ -226,6 +235,9 @@ const generalRules: ErrorRules = [
 
 /** When the cause of a failure lies on this PC or in its network, and not at the service. */
 export const localCause = (text: string): string | undefined => firstMatch(localRules, text)
+
+/** When a version of the Hub can't run before the user has upgraded the system. */
+export const upgradeAdvice = (text: string): string | undefined => firstMatch(olderSystemRules, text)
 
 /** For a failure that has a text of its own; undefined for every other. */
 export const friendlyOperationError = (text: string): string | undefined => firstMatch(operationRules, text)

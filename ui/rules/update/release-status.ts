@@ -2,6 +2,7 @@
 import type { HubReleaseAnswer, PreparedHubUpdate } from '../../bridge/records'
 import { formatFileSize } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
+import { upgradeAdvice } from '../install/friendly-errors'
 
 /** The installer on this PC. */
 export type IntegrityCheck = {
@@ -103,6 +104,10 @@ export const clampPercent = (percent: number): number => Math.min(100, Math.max(
 /** The path of an installer that is verified and may be launched. */
 export const readyInstaller = ({ integrityCheck }: HubReleaseStatus): string | undefined =>
   integrityCheck?.status === 'verified' ? integrityCheck.cachePath : undefined
+
+/** Why installing the offered version again can't help yet. The Hub doesn't notice when the system has been upgraded. */
+export const systemTooOld = ({ failedUpdate, release }: HubReleaseStatus): string | undefined =>
+  failedUpdate && failedUpdate.version === release?.version ? upgradeAdvice(failedUpdate.reason) : undefined
 
 /** Where the update stands while no check or download is under way. "failed": the download can be tried again. */
 export type UpdateStage = 'unknown' | 'current' | 'offered' | 'failed' | 'ready'

@@ -1,7 +1,7 @@
 import { Download, RefreshCw } from 'lucide-react'
 import { downloadHubUpdate, installHubUpdate, refreshHubRelease } from '../../actions/update/hub-release'
 import { translate } from '../../i18n/translate'
-import { type UpdateStage, updateStage } from '../../rules/update/release-status'
+import { systemTooOld, type UpdateStage, updateStage } from '../../rules/update/release-status'
 import { isInstallationBusy } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
@@ -49,7 +49,7 @@ export const HubVersionFold = () => {
       badge={<span className={`badge ${tone}`}>{translate(badge)}</span>}
       opens={isChecking || stage !== 'current'}
     >
-      <p>{translate(note, release.release?.version)}</p>
+      <p>{(!isChecking && systemTooOld(release)) || translate(note, release.release?.version)}</p>
       {isPreparing && (
         <div role="status">
           <strong>{translate('Préparation et vérification du fichier…')}</strong>

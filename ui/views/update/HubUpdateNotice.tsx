@@ -8,7 +8,7 @@ import {
 } from '../../actions/update/hub-release'
 import { translate } from '../../i18n/translate'
 import { isRunning } from '../../rules/install/operation-record'
-import { describeUpdateStatus, type UpdateStage, updateStage } from '../../rules/update/release-status'
+import { describeUpdateStatus, systemTooOld, type UpdateStage, updateStage } from '../../rules/update/release-status'
 import { mayStart } from '../../state/busy'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
@@ -49,7 +49,8 @@ export const HubUpdateNotice = () => {
   const isInstalling = useHub(({ work }) => work.has('releaseInstallation'))
   const isBusy = useHub((state) => !mayStart('folderChange', state) || state.operations.some(isRunning))
   const offer = offers[updateStage(status)]
-  if (!isManual && (!offer || status.release?.version === dismissedVersion)) return null
+  const advice = systemTooOld(status)
+  if (!isManual && (!offer || advice || status.release?.version === dismissedVersion)) return null
 
   const texts = (): [title: string, line: string] => {
     if (isInstalling) return ['Mise à jour du Hub…', translate('Le Hub va se fermer puis redémarrer.')]
@@ -62,7 +63,7 @@ export const HubUpdateNotice = () => {
       offer.title,
       isBusy
         ? translate('La mise à jour sera possible à la fin des opérations en cours.')
-        : translate(offer.line, status.release?.version),
+        : (advice ?? translate(offer.line, status.release?.version)),
     ]
   }
   const [title, line] = texts()
