@@ -222,13 +222,17 @@ TEST_F(InstalledAddons, KeepTheSimulatorThatTheyWereInstalledFor) {
   other.label = "other";
   other.target_token = "other token";
   const std::vector both{other, detect_community_targets()->front()};
-  EXPECT_FALSE(reconcile_installed_addons(entries, both));
+  const auto reconcile = [&](std::vector<NativeRegistryEntry>& recorded) {
+    auto folders = look_at_package_folders(recorded, both);
+    return reconcile_installed_addons(recorded, folders, both);
+  };
+  EXPECT_FALSE(reconcile(entries));
   EXPECT_EQ(entries.front().simulator_id, "msfs-2024");
 
   auto twice = entries;
   twice.push_back(twice.front());
   twice.back().package_name = "DEMO";
-  EXPECT_TRUE(reconcile_installed_addons(twice, both));
+  EXPECT_TRUE(reconcile(twice));
   EXPECT_EQ(twice, entries);
 }
 
