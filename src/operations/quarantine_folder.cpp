@@ -83,7 +83,7 @@ Result<void> discard_leftover(const fs::path& community_folder, const Leftover& 
   if (status->kind == EntryKind::folder) {
     if (remove_replaceable_files(leftover)) return {};
     // Whoever copies the rest back would mislead the Hub with it.
-    TRY(remove_file_if_present(leftover.folder / install_manifest_name));
+    ignore(remove_file_if_present(leftover.folder / install_manifest_name), "in a read-only folder it comes along");
   }
   TRY(move_folder_to_quarantine(community_folder, leftover.folder));
   return {};

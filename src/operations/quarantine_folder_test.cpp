@@ -34,6 +34,24 @@ TEST(QuarantineFolder, NothingIsDeletedInAFolderThatIsMountedInside) {
   });
 }
 
+// A shared or read-only folder, the latter with a copy of the user's own.
+TEST(QuarantineFolder, TakesAFolderWithItsMode) {
+  as_ordinary_user([] {
+    for (const auto& [mode, manifest] : {std::pair(0775, "{}"), {0555, R"({"package_version":"1"})"}}) {
+      const TemporaryFolder data(memory_folder());
+      const auto backup = data / "Community/.talvena-backup-P-20260115100000250-0";
+      put_file(backup / "manifest.json", manifest);
+      put_file(backup / "talvena-install.json", "{}");
+      fs::permissions(backup, fs::perms(mode));
+      quarantine_paths().clear();
+      EXPECT_TRUE(discard_backups(data / "Community", {{backup, data / "Community/P"}}));
+      ASSERT_EQ(quarantine_paths().size(), 1u);
+      EXPECT_EQ(fs::status(quarantine_paths()[0]).permissions(), fs::perms(mode));
+      fs::permissions(quarantine_paths()[0], fs::perms::owner_all);
+    }
+  });
+}
+
 TEST(QuarantineFolder, TakesABackupWholeWhenItsSuccessorCannotBeFlushed) {
   const TemporaryFolder data(memory_folder());
   const auto backup = data / "Community/.talvena-backup-P-20260115100000250-0";

@@ -89,9 +89,12 @@ struct TreeContent {
   std::vector<std::pair<std::size_t, std::string>> files;  // the folder's place, the name
 };
 
-/// For a folder about to be deleted, whatever its mode. fchmod() refuses the O_PATH descriptor, which is the only kind
-/// that a folder without read permission gives.
-void unlock_folder(int folder) { chmod(descriptor_path(folder).c_str(), S_IRWXU); }
+/// Lets the owner delete from a folder, whatever its mode. Others lose no right: what is not chosen stays in it.
+/// fchmod() refuses the O_PATH descriptor, which is the only kind that a folder without read permission gives.
+void unlock_folder(int folder) {
+  const auto found = descriptor_status(folder);
+  if (found && (~found->st_mode & S_IRWXU)) chmod(descriptor_path(folder).c_str(), (found->st_mode & 07777) | S_IRWXU);
+}
 
 Result<TreeContent> unlock_and_list(int root) {
   TreeContent tree;
