@@ -1,6 +1,7 @@
 #pragma once
 // The steps by which finalizing proves that the user's own files survive: a marker that an uninstall must leave alone,
-// and a quarantine that holds the package folders during the fresh install. None undoes itself; the restore does.
+// and a quarantine that holds the package folders during the fresh install, and on their way out. None undoes itself;
+// the restore does.
 
 #include <span>
 
