@@ -68,7 +68,9 @@ bool is_success(const HttpResponse& response) { return response.status() / 100 =
 
 bool is_web_page(HttpResponse& response) {
   const auto beginning = response.read();
-  return !beginning || trim_white_space(*beginning).starts_with('<');
+  if (!beginning) return true;
+  const auto text = trim_white_space(*beginning);
+  return text.starts_with('<') || text.starts_with("\xEF\xBB\xBF<");  // with a byte order mark
 }
 
 bool is_session_refused(HttpResponse& response) {
