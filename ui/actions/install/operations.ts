@@ -109,10 +109,17 @@ const sendCancellation = async ({ id, message }: OperationRecord): Promise<void>
   }
 }
 
+/** The install that a link asks for has not begun. */
+const withdrawLink = (id: string): void => {
+  hub.setState(({ directInstalls }) => ({ directInstalls: directInstalls.filter((each) => each.operationId !== id) }))
+  updateOperation(id, { status: 'cancelled' })
+}
+
 /** Also stops the run that is under way. The record ends when the operation's own command answers. */
 export const cancelOperation = async ({ id }: Pick<OperationRecord, 'id'>): Promise<void> => {
   const record = runningOperation(id)
   if (!record || !canCancel(record)) return
+  if (record.action === 'link') return withdrawLink(id)
   stopRun()
   updateOperation(id, { canCancel: false, cancelRequested: true, message: translate('Annulation en cours…') })
   await sendCancellation(record)

@@ -8,7 +8,7 @@ import { addOperation, updateOperation } from '../install/operations'
 /** Does nothing while the same link is still waiting or running. */
 export const queueDirectInstall = (install: Omit<DirectInstall, 'operationId'>, record: NewOperation): void => {
   if (hub.getState().directInstalls.some(({ request }) => request.rawUrl === install.request.rawUrl)) return
-  addOperation(record)
+  addOperation({ ...record, canCancel: true })
   hub.setState(({ directInstalls }) => ({
     directInstalls: [...directInstalls, { ...install, operationId: record.id }],
   }))

@@ -10,6 +10,7 @@ import { operationMessage } from '../../rules/install/progress'
 import { setWork } from '../../state/busy'
 import { hub, initialState } from '../../state/hub-state'
 import { loadCatalog } from '../catalog/catalog-loading'
+import { cancelOperation } from '../install/operations'
 import { startLinkIntake } from './intake'
 
 const link = (action: string, number: number) => `talvena-hub://${action}?addonId=${uuid(number)}`
@@ -105,7 +106,7 @@ test.each<[string, () => unknown, RegExp]>([
   },
 )
 
-test('the record of an install link stays open until its install begins', async () => {
+test('the record of an install link stays open until its install begins or is cancelled', async () => {
   offer(both())
   const stop = await startIntake()
   hub.setState({ registryLoaded: true })
@@ -114,7 +115,12 @@ test('the record of an install link stays open until its install begins', async 
   for (const number of [1, 1, 2]) click(installLink(number))
   await linksOpened()
   expect(states()).toEqual(['Waiting', 'Waiting'])
+
+  cancelOperation({ id: hub.getState().operations[0]?.id ?? '' })
+  expect(states()).toEqual(['Cancelled', 'Waiting'])
+  click(installLink(2))
+  await vi.waitUntil(() => states().length === 3)
   setWork('run', false)
-  expect(states()).toEqual(['Waiting', 'Complete'])
+  expect(states()).toEqual(['Waiting', 'Cancelled', 'Complete'])
   stop()
 })
