@@ -140,7 +140,7 @@ const runPhase = async (candidate: HubReviewCandidate, phase: ReviewerPhase): Pr
       operation.finish('error', isTechnical(failure) ? translate('L’opération n’a pas pu être terminée.') : text, text)
       if (isReceiptPending(failure)) {
         const title = translate('Le test est terminé, mais Talvena n’a pas encore reçu sa validation.')
-        offerToAbandon(candidate, text, { title, isTechnical: isTechnical(failure) })
+        offerToAbandon(candidate, text, { title, isTechnical: true }) // it quotes the service's refusal
       } else {
         // Either says that the test has ended.
         const isPostponed = /baseline recovery also failed/.test(text)

@@ -84,6 +84,10 @@ const operationRules: ErrorRules = [
     /already running in this Community folder/,
     'Une autre session utilise ce dossier Community en ce moment. Réessayez quand elle aura terminé.',
   ],
+  [
+    /operation is already (?:running for this package|using this reviewer candidate)/,
+    'Une opération est en cours. Attendez sa fin pour lancer une autre installation.',
+  ],
   [/its disk is not mounted|selected Community target is (?:no longer|not an) available/, diskNotMounted],
   [
     /\bsimulator_running\b|Close Microsoft Flight Simulator before installation/i,

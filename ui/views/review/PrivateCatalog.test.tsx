@@ -253,11 +253,13 @@ test('a corrected version is installed after the one in its way has been abandon
 test('a receipt that waits is lost only after a question of its own, and hides no files that were set aside', async () => {
   const quarantinePaths = ['/sim/aside/fjord']
   native.quarantinePaths.push(...quarantinePaths)
-  native.answers.test_reviewer_candidate = { ...underTest, status: 'receipt-pending', message: 'HTTP 403' }
+  const message = 'Talvena reviewer receipt returned HTTP 503. La validation de ce test attend encore son envoi.'
+  native.answers.test_reviewer_candidate = { ...underTest, status: 'receipt-pending', message }
   await confirm('Finaliser après mon essai')
   await idle()
   expect(hub.getState().operations[0]).toMatchObject({ status: 'error', quarantinePaths })
-  expect(hub.getState().notice?.action?.label).toBe('Abandonner et restaurer l’état précédent')
+  const { notice } = hub.getState()
+  expect(notice).toMatchObject({ action: { label: 'Abandonner et restaurer l’état précédent' }, isTechnical: true })
 
   native.answers.abandon_reviewer_candidate = ({ discardsReceipt }: { discardsReceipt: boolean }) =>
     discardsReceipt
