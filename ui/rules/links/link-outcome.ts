@@ -84,7 +84,10 @@ export const designatedInstallation = (
   return new Set(entries.map((entry) => entry.targetToken)).size === 1 ? entries[0] : undefined
 }
 
-/** Where an install that a link asks for would go: into the folder that it names, else into the chosen simulators. */
+/**
+ * Where an install that a link asks for would go: into the folder that it names, else into the chosen simulators, even
+ * if their disk is missing.
+ */
 export const linkDestinations = (
   addon: CatalogAddon,
   { targetToken }: DeepLinkRequest,
@@ -92,7 +95,10 @@ export const linkDestinations = (
   selection: readonly SelectedTarget[] | null,
 ): SelectedTarget[] => {
   const named = detected.flatMap((folder) => (folder.targetToken === targetToken && targetOfFolder(folder)) || [])
-  return prerequisiteTargetsFor(addon, detected, targetToken ? named : (selection ?? []))
+  if (targetToken) return prerequisiteTargetsFor(addon, detected, named)
+  const chosen = (selection ?? []).filter(({ simulatorId }) => addon.compatibility.includes(simulatorId))
+  const found = prerequisiteTargetsFor(addon, detected, chosen)
+  return found.length > 0 ? found : chosen
 }
 
 // ---- the outcome ---------------------------------------------------------------------------------------------------

@@ -387,6 +387,8 @@ test('a link’s question names the simulator that the add-on goes into', async 
   ask()
   render(<PendingInstallPanel addon={addon} />)
   screen.getByText('MSFS 2020')
+  act(() => hub.setState({ detectedFolders: [msfs2024] })) // the disk of the other is missing
+  screen.getByText('MSFS 2020')
   act(() => ask('token'))
   screen.getByText('MSFS 2024')
   await press('Confirmer l’installation')
