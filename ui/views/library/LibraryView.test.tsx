@@ -134,8 +134,11 @@ test('a disk that is not mounted is named, and its add-ons return with it', asyn
   await waitFor(() => expect(screen.queryByText(/n’est pas monté/)).toBeNull())
 })
 
-test('a chosen simulator is scanned when its disk has come back since the last detection, not another one', async () => {
-  show({ detectedFolders: [msfs2020, { ...msfs2024, exists: false, targetToken: null }] })
+test.each([
+  ['its disk has come back since the last detection', [msfs2020, { ...msfs2024, exists: false, targetToken: null }]],
+  ['the last detection failed', null],
+])('a chosen simulator is scanned when %s, not another one', async (_, detectedFolders) => {
+  show({ detectedFolders })
   await scan()
   expect(native.requests('scan_community_folder')).toMatchObject([{ targetToken: target.targetToken }])
 })
