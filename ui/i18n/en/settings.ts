@@ -193,8 +193,8 @@ export default {
     'Download, install and manage your add-ons for Microsoft Flight Simulator 2020 and 2024.',
   'Une application Talvena pour Windows.': 'A Talvena application for Windows.',
   'Version installée :': 'Installed version:',
-  'Quand le Hub remplace une copie que vous aviez installée vous-même, il la met de côté dans _talvena-quarantine.':
-    'When the Hub replaces a copy that you had installed yourself, it sets it aside in _talvena-quarantine.',
+  'Quand le Hub remplace ou supprime des fichiers que vous aviez modifiés, ou une copie que vous aviez installée vous-même, il les met de côté dans _talvena-quarantine.':
+    'When the Hub replaces or removes files that you had edited, or a copy that you had installed yourself, it sets them aside in _talvena-quarantine.',
   'L’analyse d’un dossier Community montre sa progression et peut être annulée.':
     'The scan of a Community folder shows its progress and can be cancelled.',
   'Le Hub dit plus clairement ce qui ne va pas, par exemple quand un disque n’est pas monté.':

@@ -3,7 +3,7 @@ export const releaseNotes: readonly { version: string; changes: string | readonl
   {
     version: '1.0.12',
     changes: [
-      'Quand le Hub remplace une copie que vous aviez installée vous-même, il la met de côté dans _talvena-quarantine.',
+      'Quand le Hub remplace ou supprime des fichiers que vous aviez modifiés, ou une copie que vous aviez installée vous-même, il les met de côté dans _talvena-quarantine.',
       'L’analyse d’un dossier Community montre sa progression et peut être annulée.',
       'Le Hub dit plus clairement ce qui ne va pas, par exemple quand un disque n’est pas monté.',
       'Les liens du site et la connexion du compte fonctionnent aussi sur le bureau KDE.',
