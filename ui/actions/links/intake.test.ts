@@ -12,6 +12,7 @@ import { hub, initialState } from '../../state/hub-state'
 import { loadCatalog } from '../catalog/catalog-loading'
 import { cancelOperation } from '../install/operations'
 import { startLinkIntake } from './intake'
+import { processDeepLink } from './process-link'
 
 const link = (action: string, number: number) => `talvena-hub://${action}?addonId=${uuid(number)}`
 /** As on the site's pages, whose catalogue is newer than the one shown. It installs without a question. */
@@ -62,6 +63,11 @@ test('a link that comes while the page loads is shown rather than the one that s
   await linksOpened()
   expect(hub.getState().selectedAddonId).toBe(uuid(2))
   stop()
+})
+
+test('a link that can’t be read is refused in the user’s language', async () => {
+  await processDeepLink('talvena-hub://install?publicationId=none')
+  expect(hub.getState().notice?.message).toBe('Talvena Hub link not recognised.')
 })
 
 const needsLaterHub = (envelope: ReturnType<typeof makeEnvelope>) => {

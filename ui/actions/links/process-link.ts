@@ -1,6 +1,7 @@
 /** From the text of a link to navigation, a request that waits for the user, or a direct install. */
 
 import { recordDeepLinkProcessed } from '../../bridge/commands'
+import { translate } from '../../i18n/translate'
 import { Generation } from '../../lib/generation'
 import { errorText } from '../../lib/text-rules'
 import { type CatalogAddon, isUnhydratedCard } from '../../rules/catalog/addon'
@@ -114,7 +115,7 @@ export const processDeepLink = async (rawUrl: string): Promise<boolean> => {
     recordDeepLinkDiagnostic(
       buildDeepLinkDiagnostic({ severity: 'error', statusLabel: 'Invalide', message }, { rawUrl }),
     )
-    showNotice('Lien Talvena Hub non reconnu.')
+    showNotice(translate('Lien Talvena Hub non reconnu.'))
   }
   return true
 }

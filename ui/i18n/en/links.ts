@@ -88,4 +88,5 @@ export default {
   'L’état local a changé depuis la création de ce lien. Vérifiez la fiche.':
     'This installation has changed since the link was created. Check the add-on’s details.',
   'Lien Talvena Hub': 'Talvena Hub link',
+  'Lien Talvena Hub non reconnu.': 'Talvena Hub link not recognised.',
 } satisfies Record<string, string>

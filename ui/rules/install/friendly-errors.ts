@@ -122,11 +122,11 @@ const operationRules: ErrorRules = [
     'Le Hub ne peut pas vérifier si cette version est toujours disponible. Vérifiez votre connexion Internet, puis réessayez.',
   ],
   [
-    /publication has been revoked|Addon is not installable in the refreshed catalog|Addon is not installable in the verified catalog/i,
+    /publication has been revoked|Publication is absent from|Addon is not installable in the refreshed catalog|Addon is not installable in the verified catalog/i,
     'Cette version n’est plus disponible à l’installation. Actualisez le catalogue pour voir les versions proposées.',
   ],
   [
-    /signed installation changed during preparation/i,
+    /signed installation changed during preparation|Compact catalog changed/i,
     'Les informations d’installation ont changé. Actualisez le catalogue, puis relancez l’installation.',
   ],
   [
