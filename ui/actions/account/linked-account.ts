@@ -1,13 +1,12 @@
 /** What the user can do with a linked account. */
 import { disconnectAccount } from '../../bridge/commands'
-import { isTechnical } from '../../bridge/errors'
 import { translate } from '../../i18n/translate'
 import { errorText } from '../../lib/text-rules'
 import { accountDeviceTexts, isConnected } from '../../rules/account/identity'
 import { noPairing } from '../../rules/account/pairing'
 import { during, mayStart } from '../../state/busy'
 import { hub } from '../../state/hub-state'
-import { showNotice } from '../../state/navigation'
+import { showFailure } from '../../state/navigation'
 import { askUser } from '../../state/question'
 import { refreshInstallList } from '../install-list/install-list'
 import { refreshReviewerChannel } from '../review/channel'
@@ -29,9 +28,9 @@ const revokeDevice = async (success: string): Promise<void> => {
     const message = status.message.includes('Ma bibliothèque') ? translate(status.message) : success
     hub.setState({ hubAccount: { ...status, message }, pairing: { ...noPairing, message } })
   } catch (failure) {
-    const reason = translate(errorText(failure) || 'La déconnexion n’a pas pu être terminée.')
+    const reason = errorText(failure) || translate('La déconnexion n’a pas pu être terminée.')
     hub.setState(({ pairing }) => ({ pairing: { ...pairing, message: reason } }))
-    showNotice(reason, { isTechnical: isTechnical(failure) })
+    showFailure(failure, reason)
   }
 }
 

@@ -1,6 +1,6 @@
 /** One install, update or repair on one target, alone or as part of a run. */
 import { detectCommunityTargets, installAddon, isProfileV2 } from '../../bridge/commands'
-import { isCancellation, isTechnical } from '../../bridge/errors'
+import { isCancellation } from '../../bridge/errors'
 import { isNativeRuntime } from '../../bridge/host'
 import type { CommunityTarget, NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
@@ -137,7 +137,7 @@ const execute = async (install: Checked): Promise<InstallResult> => {
     if (result.cancelled) operation.finish('cancelled', 'Annule')
     else {
       operation.finish('error', translate('Installation interrompue'), text)
-      showNotice(text || translate("L'installation n'a pas pu être terminée."), { isTechnical: isTechnical(failure) })
+      showFailure(failure, translate("L'installation n'a pas pu être terminée."))
     }
   }
   if (pendingTransfer && (result.ok || result.cancelled)) forgetTransfer(pendingTransfer)
