@@ -53,6 +53,7 @@ const readAgain = async (head: ReturnType<typeof recordHead>, result?: ReviewerT
   if (result) testResults.set(head.candidateId, result)
   else testResults.delete(head.candidateId)
   if (reviewerScopeKey(hub.getState()) === head.accountScopeKey) hub.setState({ testResults })
+  hub.setState({ communityScan: null }) // it no longer tells what the folder holds
   await reloadRegistry().catch(() => undefined) // the next listing corrects it
   refreshReviewerChannel()
 }

@@ -8,6 +8,7 @@ import type { HubReviewCandidate, NativeRegistryEntry } from '../../bridge/recor
 import { type FakeNative, fakeNative } from '../../bridge/testing/native'
 import { setLanguagePreference } from '../../i18n/language'
 import { nativeModeMarker } from '../../lib/settings'
+import { makeScan } from '../../rules/catalog/testing/addons'
 import { msfs2020, msfs2024, targetOf } from '../../rules/install/testing/folders'
 import { hub, initialState } from '../../state/hub-state'
 import { QuestionDialog } from '../question/QuestionDialog'
@@ -242,10 +243,13 @@ test('a corrected version is installed after the one in its way has been abandon
   expect(hub.getState().notice?.message).toMatch(/^La version 2\.0\.0 de cet add-on est en test/)
 
   native.answers.get_installed_addons = []
+  const communityScan = { result: makeScan(), target: targetOf(msfs2024), otherTargets: [] }
+  act(() => hub.setState({ communityScan }))
   act(() => void hub.getState().notice?.action?.run())
   await choose('Abandonner et restaurer l’état précédent')
   await idle()
   expect(hub.getState().operations[0]?.quarantinePaths).toEqual(['/sim/aside/fjord'])
+  expect(hub.getState().communityScan).toBeNull()
   await install()
   expect(native.requests('test_reviewer_candidate')).toMatchObject([{ candidateId: corrected.candidateId }])
 })
