@@ -6,7 +6,7 @@ import { type CatalogAddon, isHydratable } from '../rules/catalog/addon'
 import { buildDestinationOptions, mergeSimulatorDestinations } from '../rules/install/destinations'
 import { buildInstallPlan, diagnosticDisplay, type InstallPlan } from '../rules/install/install-plan'
 import { type InstalledRegistry, installationsForTarget } from '../rules/install/installations'
-import { targetOfInstallation } from '../rules/install/targets'
+import { logicalTargetOf, targetOfInstallation } from '../rules/install/targets'
 import type { HubState } from './hub-state'
 import { type ShownScan, scanOf, shownScan } from './library'
 
@@ -51,11 +51,13 @@ const planSheet = memoizeLast(
     _language: string,
     addon: CatalogAddon,
     chosen: readonly SelectedTarget[] | null,
+    detected: readonly CommunityTarget[] | null,
     plannedIds: readonly string[],
     ...[catalog, registry, shown, installation]: [...Sources, NativeRegistryEntry | undefined]
   ) => {
-    const target = installation
-      ? targetOfInstallation(installation)
+    const place = installation && targetOfInstallation(installation)
+    const target = place
+      ? { ...place, logicalTarget: logicalTargetOf(installation, detected) }
       : chosen?.find(({ simulatorId }) => addon.compatibility.includes(simulatorId))
     return planFrom({ addon, target, plannedIds }, catalog, registry, shown, installation)
   },
@@ -67,6 +69,7 @@ export const sheetPlan = (state: HubState, addon: CatalogAddon, installation?: N
     resolveLanguage(),
     addon,
     state.selectedTargets,
+    state.detectedFolders,
     state.installSelection,
     state.catalogItems,
     state.installedRegistry,

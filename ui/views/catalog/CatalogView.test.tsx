@@ -65,7 +65,8 @@ test('the sheet offers what the installation needs', async () => {
   const registry = (...all: Partial<NativeRegistryEntry>[]) => ({
     installedRegistry: indexRegistryEntries(all.map((changes) => makeEntry(addon, changes))),
   })
-  show([addon], { ...registry({}), detectedFolders: allFolders })
+  show([addon], { ...registry({}), detectedFolders: allFolders, debugMode: true })
+  expect(sheet().queryByText(/ancienne sélection/)).toBeNull()
   const actions = () =>
     sheet()
       .getAllByRole('button')
