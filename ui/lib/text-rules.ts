@@ -12,11 +12,11 @@ export const boundedText = (max: number) => {
   return (value: unknown): value is string => isBounded(value) && /\S/.test(value)
 }
 
-/** Search form: without accents, lower case, one space for each run of spaces, hyphens and underscores. */
+/** Search form: without accents or apostrophes, lower case, one space for each run of spaces, hyphens and underscores. */
 export const normalizeSearchText = (text: string): string =>
   text
     .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
+    .replace(/[\u0300-\u036f'’]/g, '')
     .toLowerCase()
     .replace(/[-_\s]{2,}|[-_]|[^\S ]/g, ' ') // most spaces stand alone and stay
     .trim()

@@ -15,7 +15,7 @@ beforeAll(async () => {
       name: 'Fjord',
       author: 'abel',
       compatibility: ['msfs-2020'],
-      summary: 'Au-dessus_des crêtes',
+      summary: 'Au-dessus_des crêtes d’Ossau',
       updatedAt: '2026-05-01',
     },
   ]
@@ -27,6 +27,7 @@ test.each<[Partial<CatalogFilters>, string]>([
   [{ query: 'ela' }, 'Élan 10, élan 9'],
   [{ query: '  ÉLAN   zoe ' }, 'Élan 10'],
   [{ query: 'dessus des crete' }, 'Fjord'],
+  [{ query: "d'ossau" }, 'Fjord'],
   [{ query: 'microsoft flight simulator 2020' }, 'Fjord'],
   [{ query: 'msfs-2024' }, 'Élan 10, élan 9'],
   [{ query: 'nothing' }, ''],
