@@ -73,15 +73,16 @@ export const shownScan = (state: HubState): ShownScan | undefined => {
 }
 
 /**
- * Where a scan starts: in the last scanned folder, else in a chosen simulator's, even if its disk was missing or nothing
- * could be detected the last time, else in any.
+ * Where a scan starts: in the last scanned folder, else in a chosen simulator's, even if its packages have moved, its
+ * disk was missing or nothing could be detected the last time, else in any.
  */
 export const folderToScan = (state: HubState): SelectedTarget | undefined => {
   const { communityScan, selectedTargets, detectedFolders } = state
   const folders = (detectedFolders ?? []).flatMap((folder) => targetOfFolder(folder) ?? [])
   const wanted = [...(communityScan ? [communityScan.target] : []), ...(selectedTargets ?? [])]
   const found = wanted.flatMap((target) => folders.find((folder) => matchesTarget(folder, target)) ?? [])
-  return found[0] ?? (detectedFolders && !isDiskMissing(state) ? folders[0] : selectedTargets?.[0])
+  const moved = folders.find(({ simulatorId }) => simulatorId === wanted[0]?.simulatorId)
+  return found[0] ?? (detectedFolders && !isDiskMissing(state) ? (moved ?? folders[0]) : selectedTargets?.[0])
 }
 
 /** Nothing when that folder is not the scanned one. */

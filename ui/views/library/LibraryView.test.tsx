@@ -143,11 +143,13 @@ test.each([
   expect(native.requests('scan_community_folder')).toMatchObject([{ targetToken: target.targetToken }])
 })
 
-test('a simulator whose packages have moved has no missing disk', async () => {
-  native.answers.detect_msfs_community_folders = [{ ...msfs2024, targetToken: 'moved' }]
+test('a simulator whose packages have moved has no missing disk, and is scanned where they are now', async () => {
+  native.answers.detect_msfs_community_folders = [msfs2020, { ...msfs2024, targetToken: 'moved' }]
   show({ registryKnown: false })
   await act(loadRegistryAtStart)
   screen.getByText(/pas encore installé/)
+  await scan()
+  expect(native.requests('scan_community_folder')).toMatchObject([{ targetToken: 'moved' }])
 })
 
 test('a simulator that was removed is not missed when only another one is chosen', async () => {
