@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { makeProfile, openWindow, settings } from '../window.mjs'
@@ -77,14 +77,23 @@ test('a folder copied in by hand, even an older version, is adopted, and a confl
   await hub.choose('Analyser aussi MSFS 2020 · Community')
   await hub.see('Dossier analysé : MSFS 2020', '.scan')
 
+  const fitsDrawer = () =>
+    hub.script(() => {
+      const drawer = document.querySelector('.dialog-body')
+      return drawer.scrollWidth <= drawer.clientWidth
+    })
+  const link = join(communityOf(profile), 'aeroport-de-port-ambre', 'long'.repeat(50))
+  symlinkSync(profile.folder, link)
+  await hub.choose('Mettre à jour')
+  await hub.see('contient un lien', '.operation.error')
+  assert.ok(await fitsDrawer())
+  rmSync(link)
+  await hub.choose('Fermer')
+
   await hub.choose('Mettre à jour')
   await hub.see('_talvena-quarantine/aeroport-de-port-ambre', '.operation.done')
-  const isLongPathWrapped = await hub.script(() => {
-    const text = document.querySelector('.operation.done > div')
-    text.querySelector('.note').textContent = 'long'.repeat(100)
-    return text.scrollWidth <= text.clientWidth
-  })
-  assert.ok(isLongPathWrapped)
+  await hub.script(() => (document.querySelector('.operation.done .note').textContent = 'long'.repeat(100)))
+  assert.ok(await fitsDrawer())
   assert.match(readFileSync(profile.findFile(/quarantine.*aeroport.*manifest\.json$/), 'utf8'), /0\.9\.0/)
 })
 
