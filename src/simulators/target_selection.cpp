@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "operations/managed_folder.hpp"
+#include "base/path_rules.hpp"
 #include "platform/external_open.hpp"
 #include "simulators/logical_target.hpp"
 
@@ -89,8 +89,10 @@ std::string community_folder_name(const fs::path& folder) {
 
 Result<void> reveal_community_folder(std::string_view package_name, const std::optional<std::string>& target_token) {
   TRY(const auto selected, resolve_selected_community_folder(target_token));
-  TRY(const auto package, resolve_existing_package_folder(selected.folder, package_name));
-  return open_in_explorer(package.package_folder);
+  TRY(const auto name, validate_package_name(package_name));
+  const auto folder = selected.folder / name;
+  if (!is_folder(folder)) return fail("Package folder does not exist.");
+  return open_in_explorer(folder);
 }
 
 }  // namespace hub

@@ -35,7 +35,7 @@ Result<std::string> logical_target_for_folder(const std::optional<std::string>& 
 /// The folder's display name.
 std::string community_folder_name(const fs::path& folder);
 
-/// Shows one package of the Community folder in the file manager.
+/// Shows one package of the Community folder in the file manager, also one that the user has linked from elsewhere.
 Result<void> reveal_community_folder(std::string_view package_name, const std::optional<std::string>& target_token);
 
 }  // namespace hub

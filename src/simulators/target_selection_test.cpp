@@ -29,6 +29,21 @@ TEST(TargetSelection, TurnsATokenBackIntoItsFolder) {
   EXPECT_EQ(resolve_selected_community_folder(token).error().message, unavailable);
 }
 
+TEST(TargetSelection, ShowsAPackageAlsoWhenItIsLinkedFromAnotherDisk) {
+  const TemporaryFolder folder;
+  const RecordingDesktop desktop;
+  const ScopedVariable local("LOCALAPPDATA", nullptr), roaming("APPDATA", folder.path().c_str());
+  const auto community = folder / "Microsoft Flight Simulator 2024/Packages/Community2024";
+  fs::create_directories(community);
+  fs::create_directory(folder / "other disk");
+  fs::create_symlink(folder / "other disk", community / "linked");
+  put_file(community / "file");
+  const auto token = compute_community_target_token("msfs-2024", community.string());
+  EXPECT_FALSE(reveal_community_folder("file", token));
+  EXPECT_TRUE(reveal_community_folder("linked", token));
+  EXPECT_EQ(desktop.opened(1), (community / "linked").string() + "\n");
+}
+
 TEST(TargetSelection, FindsTheFolderThatAPublicationIsSignedFor) {
   const TemporaryFolder folder;
   std::vector<CommunityTarget> detected;

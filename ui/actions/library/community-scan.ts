@@ -98,8 +98,11 @@ export const openRowDetails = (row: ScanRow): void => {
 export const openCommunityFolder = async ({ folderName }: ScanRow): Promise<void> => {
   const scan = hub.getState().communityScan
   if (!scan) return
-  await revealCommunityFolder(scan.target, folderName).catch(() =>
-    showNotice(translate("L'ouverture du dossier est disponible dans l'application desktop.")),
+  await revealCommunityFolder(scan.target, folderName).catch((failure) =>
+    showNotice(
+      friendlyOperationError(errorText(failure)) ??
+        translate("L'ouverture du dossier est disponible dans l'application desktop."),
+    ),
   )
 }
 

@@ -148,6 +148,8 @@ export default {
   'L’annulation n’a pas pu être envoyée. Réessayez.': 'The cancellation could not be sent. Try again.',
   'La commande de pause n’a pas pu être appliquée. Le transfert reste accessible dans Activité.':
     'The pause command could not be applied. The transfer remains available in Activity.',
+  'Ce dossier n’est plus dans Community. Relancez « Détecter les add-ons ».':
+    'This folder is no longer in Community. Run “Detect add-ons” again.',
   'Le dossier « {0} » de Community porte le nom de cet add-on, aux majuscules près. Déplacez-le hors de Community, puis réessayez.':
     'The folder “{0}” in Community has the name of this add-on, except for letter case. Move it out of Community, then try again.',
   'Une autre session utilise ce dossier Community en ce moment. Réessayez quand elle aura terminé.':

@@ -76,6 +76,7 @@ const operationRules: ErrorRules = [
     /Community subdirectory must be a real directory/,
     'Le dossier de cet add-on dans Community est un lien vers un autre emplacement. Remplacez le lien par le dossier lui-même, puis réessayez.',
   ],
+  [/Package folder does not exist/, 'Ce dossier n’est plus dans Community. Relancez « Détecter les add-ons ».'],
   [
     /The conflicting folder (.+?) differs from this package in letter case/,
     'Le dossier « {0} » de Community porte le nom de cet add-on, aux majuscules près. Déplacez-le hors de Community, puis réessayez.',

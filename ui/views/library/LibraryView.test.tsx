@@ -200,6 +200,14 @@ test('an adoption counts even when the rescan fails; the stale list goes', async
   })
 })
 
+test('a folder that has gone since the scan can’t be opened, which the user is told', async () => {
+  native.answers.reveal_community_folder = refuse('Package folder does not exist.')
+  show()
+  await scan({ name: 'renamed' })
+  await press(/^Ouvrir/)
+  await waitFor(() => expect(hub.getState().notice?.message).toMatch(/^Ce dossier n’est plus dans Community/))
+})
+
 test('a conflict is moved only after a yes', async () => {
   native.answers.quarantine_community_folder = { quarantinePath: '/aside/old' }
   show()
