@@ -100,6 +100,8 @@ TEST_F(ReviewerChannel, TellsWhyThereIsNoList) {
                {R"("bytes":33554433)", "Talvena account response exceeds the size limit."},
                {R"("status":401,"times":2)", "disconnected: La session Talvena doit être reconnectée."},
                {R"("status":403)", "forbidden: Le canal de validation est réservé"},
+               {R"("status":401,"times":2,"text":"<html>")", "offline: "},
+               {R"("status":403,"text":"<html>")", "offline: "},
                {R"("redirect":"https://elsewhere.example/")", "Talvena reviewer channel returned HTTP 302."}}) {
     answer_once(list_path, answer);
     EXPECT_THAT(list_outcome(), StartsWith(outcome));
@@ -212,6 +214,8 @@ TEST_F(ReviewerChannel, RefusesHostileTickets) {
                {R"("status":404,"text":"")", "REVIEW_TICKET_UNAVAILABLE:The reviewer ticket is no longer available."},
                {R"("status":403,"body":{"code":7})", "REVIEW_TICKET_UNAVAILABLE:The reviewer ticket is unavailable."},
                {R"("status":410,"body":{"code":""})", "REVIEW_TICKET_UNAVAILABLE:The reviewer ticket is unavailable."},
+               {R"("status":401,"times":2,"text":"<html>")", "Talvena account response is invalid JSON: "},
+               {R"("status":403,"text":"<html>")", "Talvena account response is invalid JSON: "},
                {R"("status":409,"body":{"data":{"code":"DEVICE_NOT_FOUND","detail":"a:b"}})", "DEVICE_NOT_FOUND:a:b"},
                {R"("status":409,"body":{"code":"BUSY"})", "Talvena reviewer ticket returned HTTP 409 (BUSY)."},
                {R"("status":500,"text":"")", "Talvena account response is invalid JSON: "}}) {
@@ -262,6 +266,8 @@ TEST_F(ReviewerChannel, AcceptsOnlyTheAcknowledgementOfThisReceipt) {
                 "Reviewer receipt acknowledgement is invalid: missing field `candidateId`"},
                {R"("status":401,"times":2)", "La session Talvena doit être reconnectée."},
                {R"("status":403)", "Ce compte ne dispose pas du rôle de test Creator."},
+               {R"("status":401,"times":2,"text":"<html>")", "Talvena reviewer receipt returned a web page."},
+               {R"("status":403,"text":"<html>")", "Talvena reviewer receipt returned a web page."},
                {R"("status":410,"body":{"code":"REVIEW_RECEIPT_EXPIRED"})", "The reviewer authorization has expired."},
                {R"("status":410,"body":{})", "Talvena reviewer receipt returned HTTP 410."}}) {
     answer_once(candidate_path + "/receipt", answer);

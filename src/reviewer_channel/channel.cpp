@@ -66,6 +66,8 @@ Result<ReviewerCandidatesResult> get_hub_reviewer_candidates() {
   url.query = "presentation=1";
   auto response = send_account_request(*session, {.url = url}, list_texts);
   if (!response) return ReviewerCandidatesResult{"offline", response.error().message};
+  if (is_one_of(response->status(), {401, 403}) && is_web_page(*response))
+    return ReviewerCandidatesResult{"offline", fmt::format("{}.", list_texts.unanswered)};
   if (response->status() == 401) return ReviewerCandidatesResult{"disconnected", reviewer_session_lost};
   if (response->status() == 403)
     return ReviewerCandidatesResult{"forbidden",

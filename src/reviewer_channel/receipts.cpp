@@ -3,6 +3,7 @@
 #include "account/device_identity.hpp"
 #include "account/fields.hpp"
 #include "account/session.hpp"
+#include "base/one_of.hpp"
 
 namespace hub {
 namespace {
@@ -25,6 +26,8 @@ Result<Json> sign_receipt(const Json& receipt, const HubAccountMetadata& account
 }
 
 Result<HubReviewerReceiptAck> read_acknowledgement(HttpResponse& response) {
+  if (is_one_of(response.status(), {401, 403}) && is_web_page(response))
+    return fail("Talvena reviewer receipt returned a web page.");
   if (response.status() == 401) return fail("{}", reviewer_session_lost);
   if (response.status() == 403) return fail("Ce compte ne dispose pas du rôle de test Creator.");
   if (response.status() == 410) {

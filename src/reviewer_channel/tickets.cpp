@@ -44,7 +44,8 @@ Result<AccountSession> open_session(std::stop_token cancelled) {
 }
 
 std::unexpected<Failure> describe_refusal(int status, Result<Json> body) {
-  if (!body && is_terminal_reviewer_ticket_error(status, default_code))
+  // Proxies and firewalls answer 401 and 403, too, but not in JSON.
+  if (!body && is_one_of(status, {404, 410}))
     return refuse(default_code, "The reviewer ticket is no longer available.");
   if (!body) return std::unexpected(std::move(body).error());
   const auto document = unwrap_jsonapi_data(*std::move(body));

@@ -106,7 +106,7 @@ const inSeveral = {
   'network unavailable': 2,
   'package cache': 3,
   'package connection was interrupted': 2,
-  'returned a web page': 3,
+  'returned a web page': 4,
   'rollback also failed': 3,
   simulator_running: 2,
   'temporarily unavailable': 3,
