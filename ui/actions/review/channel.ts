@@ -11,12 +11,14 @@ import { friendlyOperationError } from '../../rules/install/friendly-errors'
 import { saveTestTarget } from '../../rules/install/stored-targets'
 import { setWork } from '../../state/busy'
 import { type HubState, hub } from '../../state/hub-state'
-import { navigateTo, showNotice } from '../../state/navigation'
+import { clearNotice, navigateTo, showNotice } from '../../state/navigation'
 import { canViewPrivateChannel, privateCandidates, reviewerScopeKey } from '../../state/review'
 import { reloadRegistry } from '../install/registry'
 
 const refreshes = new Generation()
 const resumeReads = new Generation()
+
+const isOutage = ({ status }: ReviewerCandidatesResult) => status === 'offline' || status === 'error'
 
 /** Undefined without a connected account. Never fails. */
 export const refreshReviewerChannel = async (): Promise<ReviewerCandidatesResult | undefined> => {
@@ -28,12 +30,19 @@ export const refreshReviewerChannel = async (): Promise<ReviewerCandidatesResult
     (): ReviewerCandidatesResult => ({ status: 'error', candidates: [] }),
   )
   if (refreshes.isCurrent(generation)) {
-    // Without a network the list stays: its tab would not come back before the next refresh.
-    if (channel.status !== 'offline' || !canViewPrivateChannel(hub.getState()))
+    // During an outage the list stays: its tab would not come back before the next refresh.
+    if (!isOutage(channel) || !canViewPrivateChannel(hub.getState()))
       hub.setState({ reviewChannel: { ...channel, accountScope: scope } })
     setWork('reviewChannel', false)
   }
   return channel
+}
+
+/** The user's own refresh, which says when it fails. */
+export const reloadCandidates = async (): Promise<void> => {
+  clearNotice()
+  const channel = await refreshReviewerChannel()
+  if (channel && isOutage(channel)) showNotice(translate('Le canal privé de validation n’a pas pu être chargé.'))
 }
 
 const recoveryPeriodMs = 2000

@@ -134,12 +134,15 @@ test('the folder of a test is no choice of simulators for installs', async () =>
   expect(initialState()).toMatchObject({ testTarget: targetOf(msfs2024), selectedTargets: null })
 })
 
-test('a refresh without a network keeps the candidates, and one without the right drops them', async () => {
+test('a refresh during an outage keeps the candidates, and one without the right drops them', async () => {
   const refreshWith = (status: string) => {
     native.answers.get_hub_reviewer_candidates = { status, message: '', candidates: [] }
     return act(refreshReviewerChannel)
   }
   await refreshWith('offline')
+  native.answers.get_hub_reviewer_candidates = () => Promise.reject(new Error('HTTP 503'))
+  await choose('Actualiser')
+  await waitFor(() => expect(hub.getState().notice?.message).toMatch(/^Le canal privé .* n’a pas pu être chargé/))
   expect(screen.queryByRole('button', { name: 'Réparer' })).not.toBeNull()
   expect(hub.getState().view).toBe('review')
   await refreshWith('forbidden')

@@ -1,6 +1,6 @@
 import { RefreshCw } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { clearCandidateFocus, refreshReviewerChannel, selectCandidate } from '../../actions/review/channel'
+import { clearCandidateFocus, reloadCandidates, selectCandidate } from '../../actions/review/channel'
 import type { HubReviewCandidate } from '../../bridge/records'
 import { isPlural } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
@@ -100,7 +100,7 @@ const CandidateTools = ({ filters, onChange, found }: ToolsProps) => {
         <p className="note" role="status">
           {isPlural(found) ? translate`${found} versions de test` : translate`${found} version de test`}
         </p>
-        <Button className="text-button flush" disabled={isRefreshing} onClick={refreshReviewerChannel}>
+        <Button className="text-button flush" disabled={isRefreshing} onClick={reloadCandidates}>
           <Icon of={RefreshCw} small turning={isRefreshing} />
           {translate('Actualiser')}
         </Button>
