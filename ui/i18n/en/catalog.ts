@@ -193,6 +193,8 @@ export default {
     'Abandon the local test of {0} {1} and restore the state before this test? A folder that you changed during the test will be set aside in _talvena-quarantine.',
   'Restauration de l’état précédent…': 'Restoring the previous state…',
   'Restauration interrompue.': 'Restoration interrupted.',
+  'Si elle ne reprend pas, choisissez « Abandonner et restaurer l’état précédent ».':
+    'If it does not resume, choose “Abandon and restore the previous state”.',
   'Le test local n’a pas pu être restauré.': 'The local test could not be restored.',
   'Annulation en cours…': 'Cancelling…',
   'Désinstallation en cours': 'Uninstalling',

@@ -70,7 +70,9 @@ const waitOf = ({ status, message }: CandidateResult): string => {
   if (status === 'receipt-pending')
     return translate('Le test est terminé, mais Talvena n’a pas encore reçu sa validation.')
   if (status !== 'recovery-pending') return ''
-  return [translate('Restauration interrompue.'), friendlyOperationError(message)].filter(Boolean).join(' ')
+  // Nothing is in its way: it is under way, or its disk was away when the Hub started.
+  const advice = translate('Si elle ne reprend pas, choisissez « Abandonner et restaurer l’état précédent ».')
+  return `${translate('Restauration interrompue.')} ${friendlyOperationError(message) ?? advice}`
 }
 
 type Known = {

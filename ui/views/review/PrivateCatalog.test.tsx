@@ -157,6 +157,8 @@ test('a test that waits for something shows that in place of an install', async 
   }
   await waitWith('receipt-pending', '')
   await screen.findByText('Le test est terminé, mais Talvena n’a pas encore reçu sa validation.')
+  await waitWith('recovery-pending', '')
+  await screen.findByText(/^Restauration interrompue. Si elle ne reprend pas, choisissez/)
   await waitWith('recovery-pending', 'Close Microsoft Flight Simulator before the Hub changes the Community folder.')
   await screen.findByText('Restauration interrompue. Fermez Microsoft Flight Simulator, puis réessayez.')
   expect(screen.queryByRole('button', { name: /^(Installer|Gérer|Vérifier)/ })).toBeNull()
