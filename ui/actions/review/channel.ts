@@ -45,6 +45,12 @@ export const reloadCandidates = async (): Promise<void> => {
   if (channel && isOutage(channel)) showNotice(translate('Le canal privé de validation n’a pas pu être chargé.'))
 }
 
+/** A reviewer whose Hub started during an outage would have no tab to refresh. */
+const retryAfterOutage = (): void => {
+  const { catalogStatus, reviewChannel } = hub.getState()
+  if (catalogStatus.status === 'ready' && reviewChannel && isOutage(reviewChannel)) refreshReviewerChannel()
+}
+
 const recoveryPeriodMs = 2000
 
 /** The native side recovers an interrupted test by itself, but sends no event when it begins and ends. */
@@ -118,6 +124,7 @@ const leaveWithoutAccess = (): void => {
 export const watchReviewerChannel = (): (() => void) =>
   endAll([
     watch(hub, ({ hubAccount }) => [accountScope(hubAccount)], refreshReviewerChannel),
+    watch(hub, ({ catalogStatus }) => [catalogStatus], retryAfterOutage),
     watch(
       hub,
       (state) => [reviewerScopeKey(state)],

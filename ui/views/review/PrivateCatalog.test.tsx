@@ -11,6 +11,7 @@ import { nativeModeMarker } from '../../lib/settings'
 import { makeScan } from '../../rules/catalog/testing/addons'
 import { msfs2020, msfs2024, targetOf } from '../../rules/install/testing/folders'
 import { hub, initialState } from '../../state/hub-state'
+import { canViewPrivateChannel } from '../../state/review'
 import { QuestionDialog } from '../question/QuestionDialog'
 import PrivateCatalog from './PrivateCatalog'
 
@@ -147,6 +148,16 @@ test('a refresh during an outage keeps the candidates, and one without the right
   expect(hub.getState().view).toBe('review')
   await refreshWith('forbidden')
   expect(hub.getState().view).toBe('catalog')
+})
+
+test('a channel that the start could not load is tried again when the catalogue is back', async () => {
+  hub.setState({ reviewChannel: null })
+  const available = native.answers.get_hub_reviewer_candidates
+  native.answers.get_hub_reviewer_candidates = { status: 'offline', message: '', candidates: [] }
+  await act(refreshReviewerChannel)
+  native.answers.get_hub_reviewer_candidates = available
+  act(() => hub.setState(({ catalogStatus }) => ({ catalogStatus: { ...catalogStatus, status: 'ready' } })))
+  await waitFor(() => expect(canViewPrivateChannel(hub.getState())).toBe(true))
 })
 
 test('a test that waits for something shows that in place of an install', async () => {
