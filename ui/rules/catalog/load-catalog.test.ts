@@ -107,11 +107,11 @@ describe('a service without catalogue', () => {
     ['says it at length', JSON.stringify({ ...body, message: 'x'.repeat(4096) }), 503, json, 'HTTP 503'],
     ['says it as text', JSON.stringify(body), 503, { 'content-type': 'text/plain' }, 'HTTP 503'],
     ['fails otherwise', JSON.stringify(body), 500, json, 'HTTP 500'],
-  ])('%s', async (_, text, status, headers, technicalDetail) => {
+  ])('%s', async (_, text, status, headers, answer) => {
     serveCatalog(makeCatalog([])).answer = () => new Response(text, { status, headers })
     expect(await fetchDisplayCatalog()).toMatchObject(
-      technicalDetail
-        ? { message: unavailable, technicalDetail }
+      answer
+        ? { message: unavailable, technicalDetail: `Creator document service returned ${answer}.` }
         : { message: notPublished, availabilityReason: 'creator_catalog_not_committed' },
     )
   })

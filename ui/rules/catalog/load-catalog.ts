@@ -136,7 +136,7 @@ const fetchIndex = async (address: string): Promise<{ document: unknown; url: st
   })
   if (!response.ok) {
     if (await saysNotCommitted(response)) throw new HubNativeError('', notCommitted)
-    throw new Error(`HTTP ${response.status}`)
+    throw new Error(`Creator document service returned HTTP ${response.status}.`) // as the native side says
   }
   return { document: JSON.parse(await readIndexText(response)), url: response.url || address }
 }

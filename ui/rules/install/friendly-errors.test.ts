@@ -46,6 +46,7 @@ test.each([
   ['Unable to write package download: No space left on device (os error 28)', /^Le disque de votre dossier personnel/],
   ['Unable to write package file: No space left on device (os error 28)', /^L’espace disponible est insuffisant/],
   ['Creator document service returned a web page.', /^Le service est momentanément inaccessible/],
+  ['Creator document service returned HTTP 403.', /^Le service est momentanément inaccessible/],
   [
     'Unable to refresh the signed catalog before installing: Unable to fetch the Creator document: network unavailable (untrusted certificate).',
     /^Un pare-feu, .* a remplacé le certificat/,
