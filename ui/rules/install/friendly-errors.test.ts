@@ -45,6 +45,7 @@ test.each([
   ],
   ['Unable to write package download: No space left on device (os error 28)', /^Le disque de votre dossier personnel/],
   ['Unable to write package file: No space left on device (os error 28)', /^L’espace disponible est insuffisant/],
+  ['reviewer ticket expiry is outside its allowed window.', /^L’heure de cet ordinateur est trop décalée/],
   ['Creator document service returned a web page.', /^Le service est momentanément inaccessible/],
   ['Creator document service returned HTTP 403.', /^Le service est momentanément inaccessible/],
   [

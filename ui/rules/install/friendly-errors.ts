@@ -131,7 +131,7 @@ const operationRules: ErrorRules = [
     'Les informations d’installation ont changé. Actualisez le catalogue, puis relancez l’installation.',
   ],
   [
-    /hub-clock-out-of-sync/i,
+    /hub-clock-out-of-sync|is outside its allowed window/i,
     'L’heure de Windows est trop décalée pour autoriser le téléchargement. Dans les paramètres Windows, ouvrez « Date et heure », activez le réglage automatique et choisissez « Synchroniser maintenant », puis réessayez.',
   ],
   [
