@@ -199,10 +199,14 @@ void sort_and_unite(std::vector<std::string>& paths) {
   paths.erase(std::unique(paths.begin(), paths.end()), paths.end());
 }
 
+bool is_unreadable(const ScannedFolder& folder) {
+  const auto is_unread = [](const ManagedFile& file) { return file.state == ManagedFile::unreadable; };
+  return folder.unreadable || (folder.files && std::ranges::any_of(*folder.files, is_unread));
+}
+
 CommunityScanEntry result_of(ScannedFolder folder) {
   auto& entry = folder.entry;
-  const auto is_unreadable = [](const ManagedFile& file) { return file.state == ManagedFile::unreadable; };
-  if (folder.unreadable || (folder.files && std::ranges::any_of(*folder.files, is_unreadable))) {
+  if (is_unreadable(folder)) {
     entry.required_files.clear();
     entry.missing_required_files.clear();
     return entry;
@@ -281,7 +285,10 @@ Result<CommunityScanReport> scan_community_folder(const ScanCommunityRequest& re
   CommunityScanReport report{.scanned_at = now_rfc3339(),
                              .target_name = community_folder_name(selected.folder),
                              .message = fmt::format("{} folder(s) detected.", folders.size())};
-  for (auto& folder : folders) report.folders.push_back(result_of(std::move(folder)));
+  for (auto& folder : folders) {
+    if (is_unreadable(folder)) report.unreadable_folders.push_back(folder.entry.name);
+    report.folders.push_back(result_of(std::move(folder)));
+  }
   TRY(record_integrity(selected.folder, report));
   return report;
 }

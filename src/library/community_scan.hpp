@@ -33,8 +33,10 @@ struct CommunityScanReport {
   bool can_scan = true;  // the page has a report of its own for when there is no native side
   std::string message;
   std::vector<CommunityScanEntry> folders;
+  std::vector<std::string> unreadable_folders;  // names of those in which the disk or its permissions forbid a look
 };
-BOOST_DESCRIBE_STRUCT(CommunityScanReport, (), (scanned_at, target_name, can_scan, message, folders))
+BOOST_DESCRIBE_STRUCT(CommunityScanReport, (),
+                      (scanned_at, target_name, can_scan, message, folders, unreadable_folders))
 
 /// Every registry entry of the folder gets the state that was found. An add-on with a file that can't be read keeps its
 /// known state, and its lists are empty. The application hears how many folders have been read. A scan that is

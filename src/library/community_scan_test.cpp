@@ -1,7 +1,7 @@
 #include "library/community_scan.hpp"
 
 #include <fmt/format.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "operations/progress.hpp"
 #include "registry/registry_updates.hpp"
@@ -133,7 +133,7 @@ TEST_F(CommunityScan, ADiskThatGoesMeanwhileCostsNoKnownState) {
   });
 }
 
-TEST_F(CommunityScan, AnAddOnThatCannotBeReadKeepsItsKnownState) {
+TEST_F(CommunityScan, AnAddOnThatCannotBeReadKeepsItsKnownStateAndIsNamed) {
   as_ordinary_user([&] {
     std::vector<NativeRegistryEntry> records;
     std::vector<ScanPackageRequest> requested;
@@ -154,6 +154,7 @@ TEST_F(CommunityScan, AnAddOnThatCannotBeReadKeepsItsKnownState) {
       EXPECT_EQ(entry.integrity_state, entry.package_name == "readable" ? "incomplete" : "current");
     for (const auto& entry : report->folders)
       EXPECT_EQ(joined(entry.missing_required_files), entry.name == "readable" ? "readable/b" : "");
+    EXPECT_THAT(report->unreadable_folders, testing::UnorderedElementsAre("folder", "manifest", "file"));
   });
 }
 

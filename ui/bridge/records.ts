@@ -45,6 +45,7 @@ export type CommunityScanReport = {
   canScan: boolean
   message: string
   folders: CommunityScanEntry[]
+  unreadableFolders?: string[]
 }
 
 export type QuarantineResult = { quarantinePath: string }

@@ -689,6 +689,8 @@ export default {
   'À ajouter au Hub': 'To add to the Hub',
   'Autres add-ons': 'Other add-ons',
   'Résultats Community': 'Community results',
+  'Ces dossiers n’ont pas pu être lus : {0}. Vérifiez leur disque et leurs autorisations, puis relancez la détection.':
+    'These folders could not be read: {0}. Check their disk and permissions, then run the detection again.',
   'Version {0}': 'Version {0}',
   'Ajoutez cet add-on au Hub pour suivre ses mises à jour.': 'Add this add-on to the Hub to follow its updates.',
   'Cet add-on n’est pas géré par le Hub.': 'This add-on is not managed by the Hub.',

@@ -174,6 +174,13 @@ test('a file missing on disk makes the installation one to repair, until the fol
   screen.getByRole('button', { name: 'À réparer · 0' })
 })
 
+test('a scan names the folders that it could not read', async () => {
+  show()
+  native.answers.scan_community_folder = { ...makeScan(makeFolder({ name: 'pkg' })), unreadableFolders: ['pkg'] }
+  await press('Détecter les add-ons')
+  await screen.findByText(/n’ont pas pu être lus : pkg\./)
+})
+
 test.each([
   ['Unable to read Community folder', 'error', 'Le scan Community n'],
   ['Operation cancelled by user.', 'cancelled', undefined],

@@ -111,6 +111,7 @@ const Row = ({ row }: { row: ScanRow }) => {
 const Findings = ({ scan: { rows, counts, result, knowsConflicts } }: { scan: ShownScan }) => {
   const pages = usePages(rows, { size: 50, resetOn: result.scannedAt })
   const statuses = Object.keys(statusTexts) as ScanRow['status'][]
+  const unreadable = result.unreadableFolders?.join(', ')
   const counted = statuses.filter((status) => status !== 'conflict' || knowsConflicts)
   return (
     <>
@@ -128,6 +129,12 @@ const Findings = ({ scan: { rows, counts, result, knowsConflicts } }: { scan: Sh
         </dl>
       )}
       {!result.canScan && <Notice warning text={translate`${translate('Scan indisponible')} : ` + result.message} />}
+      {unreadable && (
+        <Notice
+          warning
+          text={translate`Ces dossiers n’ont pas pu être lus : ${unreadable}. Vérifiez leur disque et leurs autorisations, puis relancez la détection.`}
+        />
+      )}
       {rows.length > 0 && (
         <ul className="scrolls" aria-label={translate('Résultats Community')} ref={pages.list}>
           {pages.shown.map((row) => (
