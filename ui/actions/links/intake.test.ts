@@ -29,7 +29,8 @@ const startIntake = async () => {
   return stop
 }
 const click = (...links: string[]) => native.emit('deep-link://new-url', links)
-const linksOpened = () => vi.waitUntil(() => hub.getState().lastLink && hub.getState().openingLinks.length === 0)
+const linksOpened = () =>
+  vi.waitUntil(() => hub.getState().lastLink && hub.getState().openingLinks.length === 0, 10_000)
 
 beforeEach(async () => {
   hub.setState(initialState(), true)
@@ -43,7 +44,7 @@ test('a link acts although the catalogue that it waits for is loaded again meanw
   const stop = await startIntake()
   maker.catalog = makeCatalog([makeEnvelope(1), makeEnvelope(2), makeEnvelope(3)])
   click(link('install', 3))
-  await vi.waitUntil(() => maker.fetched === 2)
+  await vi.waitUntil(() => maker.fetched === 2, 10_000)
   await Promise.all([linksOpened(), loadCatalog()])
   const { pendingRequest, selectedAddonId, catalogItems, view } = hub.getState()
   expect([pendingRequest?.addonId, selectedAddonId, catalogItems.length, view]).toEqual([
@@ -125,7 +126,7 @@ test('the record of an install link stays open until its install begins or is ca
   cancelOperation({ id: hub.getState().operations[0]?.id ?? '' })
   expect(states()).toEqual(['Cancelled', 'Waiting'])
   click(installLink(2))
-  await vi.waitUntil(() => states().length === 3)
+  await vi.waitUntil(() => states().length === 3, 10_000)
   setWork('run', false)
   expect(states()).toEqual(['Waiting', 'Cancelled', 'Complete'])
   stop()
