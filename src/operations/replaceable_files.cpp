@@ -63,7 +63,7 @@ bool ReplaceableFiles::contains(const std::string& file) const {
   const auto installed = installed_.find(key_of(file));
   const bool is_listed = installed != installed_.end() && installed->second.size == status->size;
   if (is_listed && is_untouched(file, *status)) return true;
-  const bool is_installed = is_listed && hash_file_with_size(path) == installed->second;
+  const bool is_installed = is_listed && hash_file_with_size(path).value_or(HashedFile()) == installed->second;
   if (!is_installed && !stands_in_successor(file, *status)) return false;
   // A program may have saved the file while it was read.
   const auto after = inspect(path);
