@@ -165,9 +165,14 @@ TEST_F(InstalledAddons, NeedRepairWhenTheirFolderCannotBeTrusted) {
          fs::rename(community_ / "demo/talvena-install.json", simulator_.home / "elsewhere");
          fs::create_symlink(simulator_.home / "elsewhere", community_ / "demo/talvena-install.json");
        }},
-      {"link to the folder", [&] {
+      {"link to the folder",
+       [&] {
          fs::rename(community_ / "demo", simulator_.home / "folder");
          fs::create_directory_symlink(simulator_.home / "folder", community_ / "demo");
+       }},
+      {"broken manifest, like that of a folder with another spelling", [&] {
+         manifest("{");
+         simulator_.write("Demo/talvena-install.json", "{");
        }}};
   for (const auto& [name, damage] : damages) {
     fs::remove_all(community_ / "demo");

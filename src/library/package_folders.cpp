@@ -81,16 +81,17 @@ bool is_absent(const fs::path& community) {
   return !reader || !reader->next().value_or(std::nullopt);
 }
 
-/// For a package that was not found in a folder of today's simulators.
-PackageFolder::Kind look_for(const NativeRegistryEntry& entry, bool is_unfinished) {
+/// What has become of a recorded package; nothing while it stands where it was.
+std::optional<PackageFolder::Kind> find_missing(const NativeRegistryEntry& entry, bool is_unfinished) {
   const fs::path community = entry.target_path;
   const auto manifest = community / entry.package_name / install_manifest_name;
-  if (may_be_file(manifest)) return PackageFolder::unreadable;
+  if (may_be_file(manifest)) return {};
   if (is_unfinished || is_absent(community)) return PackageFolder::away;
   // The Hub of another user may have moved the package aside for a moment.
   const auto hold = hold_community(community);
   if (!hold && is_locked_elsewhere(hold.error())) return PackageFolder::away;
-  return may_be_file(manifest) ? PackageFolder::unreadable : PackageFolder::gone;
+  if (may_be_file(manifest)) return {};
+  return PackageFolder::gone;
 }
 
 }  // namespace
@@ -122,11 +123,12 @@ PackageFolders look_at_package_folders(const std::vector<NativeRegistryEntry>& r
     };
     if (!std::ranges::all_of(package.bundle, is_whole)) package.entry.integrity_state = "incomplete";
   }
+  // Only a sound manifest says that a folder with another spelling is the recorded package.
   for (const auto& entry : recorded) {
-    auto& package = found[place_of(entry)];
-    // Only a sound manifest says that a folder with another spelling is the same package.
-    if (package.kind != PackageFolder::managed && package.name != entry.package_name)
-      package = {.kind = look_for(entry, unfinished.contains(entry.target_path)), .name = entry.package_name};
+    auto& kind = found[place_of(entry)].kind;
+    if (kind == PackageFolder::managed) continue;
+    const auto missing = find_missing(entry, unfinished.contains(entry.target_path));
+    kind = missing.value_or(std::max(kind, PackageFolder::unreadable));
   }
   return found;
 }

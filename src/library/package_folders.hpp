@@ -16,8 +16,8 @@ struct PackageFolder {
   enum Kind {
     gone,
     away,        // may return: its disk is absent, or an operation has moved it aside
-    untrusted,   // stands there, but not as the Hub has left it
     unreadable,  // can't be looked at, or lies where no simulator looks: what is known of it stays
+    untrusted,   // stands there, but not as the Hub has left it
     managed
   } kind = gone;
   std::string name;
