@@ -160,9 +160,11 @@ Result<Json> check_verified_hub_update() {
                                {"platforms", Json::Array{platform}}}},
       {"platform", platform},
       {"installerCheck", Json::Object{{"status", "verified"}, {"message", "Publication Talvena signée et vérifiée."}}},
-      {"failedUpdate",
-       failed ? Json(Json::Object{{"id", failed->id}, {"version", failed->version}, {"reason", failed->reason}})
-              : Json()},
+      {"failedUpdate", failed ? Json(Json::Object{{"id", failed->id},
+                                                  {"version", failed->version},
+                                                  {"reason", failed->reason},
+                                                  {"sha256", failed->sha256}})
+                              : Json()},
   });
 }
 

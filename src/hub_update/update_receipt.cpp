@@ -27,7 +27,7 @@ std::optional<FailedHubUpdate> find_failed_hub_update() {
   const auto root = signed_update_cache_root();
   if (!root) return std::nullopt;
   HubUpdateReceipt last;
-  std::string id;
+  std::string id, sha256;
   for (const auto& release : entries_of(*root))
     for (const auto& entry : entries_of(*root / release.name)) {
       if (!entry.name.starts_with("result-") || !entry.name.ends_with(".json")) continue;
@@ -36,10 +36,11 @@ std::optional<FailedHubUpdate> find_failed_hub_update() {
       if (!receipt || parse_rfc3339(receipt->recorded_at) < parse_rfc3339(last.recorded_at)) continue;
       last = *std::move(receipt);
       id = entry.name;
+      sha256 = release.name;
     }
   const auto version = parse_hub_version(last.expected_version), running = parse_hub_version(running_program_version());
   if (!version || !running || *version <= *running || last.outcome == "completed") return std::nullopt;
-  return FailedHubUpdate{id, last.expected_version, last.reason.value_or("")};
+  return FailedHubUpdate{id, last.expected_version, last.reason.value_or(""), sha256};
 }
 
 }  // namespace hub

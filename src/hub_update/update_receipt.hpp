@@ -29,6 +29,7 @@ Result<void> write_update_receipt(const LockedCacheDirectory& folder, const std:
 struct FailedHubUpdate {
   std::string id;  // differs for each attempt
   std::string version, reason;
+  std::string sha256;  // of the installer
 };
 
 /// The last attempt, if it has failed and its version is newer than this Hub. Without a reason, the helper was killed.

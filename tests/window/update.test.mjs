@@ -190,6 +190,11 @@ test('an update that was built on a newer system says so, and is offered only on
   await hub.choose('Rechercher une mise à jour')
   await hub.see(advice, '.strip')
   await hub.see(advice, '.update-notice')
+
+  // The same version, built again on an older system.
+  await control('PUT', '/update', { version: '9.1.0', installerFile: installer })
+  await hub.reload()
+  await hub.see('La version 9.1.0 est disponible.', '.update-notice')
 })
 
 test('a Hub that runs from elsewhere stays open, and says why', async () => {

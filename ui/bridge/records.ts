@@ -337,7 +337,7 @@ export type HubReleaseAnswer = {
   platform: HubReleasePlatform
   installerCheck: { message: string }
   /** The last update, if it has failed and this Hub is still older. The id is that of the attempt. */
-  failedUpdate: { id: string; version: string; reason: string } | null
+  failedUpdate: { id: string; version: string; reason: string; sha256: string } | null
 }
 export type PreparedHubUpdate = {
   cachePath: string

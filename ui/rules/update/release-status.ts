@@ -105,9 +105,9 @@ export const clampPercent = (percent: number): number => Math.min(100, Math.max(
 export const readyInstaller = ({ integrityCheck }: HubReleaseStatus): string | undefined =>
   integrityCheck?.status === 'verified' ? integrityCheck.cachePath : undefined
 
-/** Why installing the offered version again can't help yet. The Hub doesn't notice when the system has been upgraded. */
-export const systemTooOld = ({ failedUpdate, release }: HubReleaseStatus): string | undefined =>
-  failedUpdate && failedUpdate.version === release?.version ? upgradeAdvice(failedUpdate.reason) : undefined
+/** Why running the offered installer again can't help yet. The Hub doesn't notice when the system has been upgraded. */
+export const systemTooOld = ({ failedUpdate, platform }: HubReleaseStatus): string | undefined =>
+  failedUpdate && failedUpdate.sha256 === platform?.sha256 ? upgradeAdvice(failedUpdate.reason) : undefined
 
 /** Where the update stands while no check or download is under way. "failed": the download can be tried again. */
 export type UpdateStage = 'unknown' | 'current' | 'offered' | 'failed' | 'ready'
