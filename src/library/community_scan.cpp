@@ -199,14 +199,9 @@ void sort_and_unite(std::vector<std::string>& paths) {
   paths.erase(std::unique(paths.begin(), paths.end()), paths.end());
 }
 
-bool is_unreadable(const ScannedFolder& folder) {
-  const auto is_unread = [](const ManagedFile& file) { return file.state == ManagedFile::unreadable; };
-  return folder.unreadable || (folder.files && std::ranges::any_of(*folder.files, is_unread));
-}
-
 CommunityScanEntry result_of(ScannedFolder folder) {
   auto& entry = folder.entry;
-  if (is_unreadable(folder)) {
+  if (folder.unreadable) {
     entry.required_files.clear();
     entry.missing_required_files.clear();
     return entry;
@@ -285,8 +280,10 @@ Result<CommunityScanReport> scan_community_folder(const ScanCommunityRequest& re
   CommunityScanReport report{.scanned_at = now_rfc3339(),
                              .target_name = community_folder_name(selected.folder),
                              .message = fmt::format("{} folder(s) detected.", folders.size())};
+  const auto is_unread = [](const ManagedFile& file) { return file.state == ManagedFile::unreadable; };
   for (auto& folder : folders) {
-    if (is_unreadable(folder)) report.unreadable_folders.push_back(folder.entry.name);
+    folder.unreadable |= folder.files && std::ranges::any_of(*folder.files, is_unread);
+    if (folder.unreadable) report.unreadable_folders.push_back(folder.entry.name);
     report.folders.push_back(result_of(std::move(folder)));
   }
   TRY(record_integrity(selected.folder, report));

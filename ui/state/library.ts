@@ -81,8 +81,9 @@ export const folderToScan = (state: HubState): SelectedTarget | undefined => {
   const folders = (detectedFolders ?? []).flatMap((folder) => targetOfFolder(folder) ?? [])
   const wanted = [...(communityScan ? [communityScan.target] : []), ...(selectedTargets ?? [])]
   const found = wanted.flatMap((target) => folders.find((folder) => matchesTarget(folder, target)) ?? [])
-  const moved = folders.find(({ simulatorId }) => simulatorId === wanted[0]?.simulatorId)
-  return found[0] ?? (detectedFolders && !isDiskMissing(state) ? (moved ?? folders[0]) : selectedTargets?.[0])
+  if (found[0]) return found[0]
+  if (!detectedFolders || isDiskMissing(state)) return selectedTargets?.[0]
+  return folders.find(({ simulatorId }) => simulatorId === wanted[0]?.simulatorId) ?? folders[0]
 }
 
 /** Nothing when that folder is not the scanned one. */

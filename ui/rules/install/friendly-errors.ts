@@ -167,7 +167,11 @@ const operationRules: ErrorRules = [
     'Le Hub n’a pas pu joindre le service Talvena qui autorise le téléchargement. Vérifiez votre connexion Internet, puis réessayez.',
   ],
   [
-    /(?<!document service returned )HTTP 40[13]|\b(?:unauthorized|forbidden)\b|\b(?:invalid|expired) (?:(?:access|refresh) )?token\b/i,
+    /Package download returned an error: 5\d\d|download broker returned HTTP [35]\d\d|document service returned HTTP (?:[35]\d\d|40[13])|returned a web page|account response is invalid JSON/i,
+    'Le service est momentanément inaccessible. Vérifiez votre connexion Internet, puis réessayez.',
+  ],
+  [
+    /HTTP 40[13]|\b(?:unauthorized|forbidden)\b|\b(?:invalid|expired) (?:(?:access|refresh) )?token\b/i,
     'L’accès à cette opération a été refusé. Vérifiez votre compte dans les paramètres, puis réessayez.',
   ],
   [
@@ -178,10 +182,6 @@ const operationRules: ErrorRules = [
   [
     /package connection was interrupted|ended before its expected size|failed before a response was received|Unable to fetch the Creator document|Unable to read Talvena account response/i,
     'La connexion a été interrompue. Vérifiez votre accès à Internet, puis réessayez.',
-  ],
-  [
-    /Package download returned an error: 5\d\d|(?:download broker|document service) returned HTTP [35]\d\d|document service returned HTTP 40[13]|returned a web page|account response is invalid JSON/i,
-    'Le service est momentanément inaccessible. Vérifiez votre connexion Internet, puis réessayez.',
   ],
   [
     /Blocking signed conflict detected: .+? \(([^()]+)\)\./,

@@ -94,8 +94,10 @@ export const linkDestinations = (
   detected: readonly CommunityTarget[],
   selection: readonly SelectedTarget[] | null,
 ): SelectedTarget[] => {
-  const named = detected.flatMap((folder) => (folder.targetToken === targetToken && targetOfFolder(folder)) || [])
-  if (targetToken) return prerequisiteTargetsFor(addon, detected, named)
+  if (targetToken) {
+    const named = detected.flatMap((folder) => (folder.targetToken === targetToken && targetOfFolder(folder)) || [])
+    return prerequisiteTargetsFor(addon, detected, named)
+  }
   const chosen = (selection ?? []).filter(({ simulatorId }) => addon.compatibility.includes(simulatorId))
   const found = prerequisiteTargetsFor(addon, detected, chosen)
   return found.length > 0 ? found : chosen

@@ -174,11 +174,14 @@ test('a file missing on disk makes the installation one to repair, until the fol
   screen.getByRole('button', { name: 'À réparer · 0' })
 })
 
-test('a scan names the folders that it could not read', async () => {
+test.each([
+  [['pkg'], /n’ont pas pu être lus : pkg\./],
+  [[...'abcdefg'], /n’ont pas pu être lus : a, b, c, d, e \(\+2\)\./],
+])('a scan names the folders that it could not read: %s', async (unreadableFolders, text) => {
   show()
-  native.answers.scan_community_folder = { ...makeScan(makeFolder({ name: 'pkg' })), unreadableFolders: ['pkg'] }
+  native.answers.scan_community_folder = { ...makeScan(makeFolder({ name: 'pkg' })), unreadableFolders }
   await press('Détecter les add-ons')
-  await screen.findByText(/n’ont pas pu être lus : pkg\./)
+  await screen.findByText(text)
 })
 
 test.each([

@@ -108,10 +108,14 @@ const Row = ({ row }: { row: ScanRow }) => {
   )
 }
 
+/** On a failing disk it may be all of them. */
+const nameFirst = (names: readonly string[], count = 5) =>
+  names.slice(0, count).join(', ') + (names.length > count ? ` (+${names.length - count})` : '')
+
 const Findings = ({ scan: { rows, counts, result, knowsConflicts } }: { scan: ShownScan }) => {
   const pages = usePages(rows, { size: 50, resetOn: result.scannedAt })
   const statuses = Object.keys(statusTexts) as ScanRow['status'][]
-  const unreadable = result.unreadableFolders?.join(', ')
+  const unreadable = nameFirst(result.unreadableFolders ?? [])
   const counted = statuses.filter((status) => status !== 'conflict' || knowsConflicts)
   return (
     <>

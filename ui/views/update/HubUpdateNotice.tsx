@@ -59,11 +59,12 @@ export const HubUpdateNotice = () => {
       return ['Téléchargement de la mise à jour', line]
     }
     if (!offer) return ['Mises à jour du Hub', describeUpdateStatus(status, isChecking)]
+    if (advice) return ['Une nouvelle version du Hub', advice]
     return [
       offer.title,
       isBusy
         ? translate('La mise à jour sera possible à la fin des opérations en cours.')
-        : (advice ?? translate(offer.line, status.release?.version)),
+        : translate(offer.line, status.release?.version),
     ]
   }
   const [title, line] = texts()
