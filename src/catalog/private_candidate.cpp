@@ -58,12 +58,11 @@ Result<PrivateCandidateContract> verify_private_candidate_contract(const Json& m
   auto root_folder = package_names_for(contract, identity.logical_target).front();
   return PrivateCandidateContract{
       std::move(root_folder), *author,
-      SignedInstallAuthorization{
-          .package_byte_size = identity.byte_size,
-          .addon_version_id = identity.addon_version_id,
-          .catalog_id = "review-candidate:" + identity.candidate_id,  // marks it as private for the page
-          .canonical_manifest_sha256 = identity.manifest_sha256,
-          .contract = std::move(contract)}};
+      SignedInstallAuthorization{.package_byte_size = identity.byte_size,
+                                 .addon_version_id = identity.addon_version_id,
+                                 .catalog_id = std::string(private_catalog_prefix) + identity.candidate_id,
+                                 .canonical_manifest_sha256 = identity.manifest_sha256,
+                                 .contract = std::move(contract)}};
 }
 
 }  // namespace hub

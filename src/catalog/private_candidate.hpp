@@ -5,6 +5,9 @@
 
 namespace hub {
 
+/// Begins the catalogue id of every installed version under review, and marks it as private for the page.
+inline constexpr std::string_view private_catalog_prefix = "review-candidate:";
+
 /// The ticket's values, the digest of the received manifest, and the reviewer's target.
 struct PrivateCandidateIdentity {
   std::string candidate_id, manifest_artifact_id, submission_id, revision_id;

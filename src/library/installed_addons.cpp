@@ -4,6 +4,8 @@
 #include <unordered_set>
 
 #include "bundles/bundle_recovery.hpp"
+#include "candidates/candidate_store.hpp"
+#include "catalog/private_candidate.hpp"
 #include "registry/registry_updates.hpp"
 
 namespace hub {
@@ -70,6 +72,24 @@ bool is_left_behind(const NativeRegistryEntry& entry, const std::vector<Communit
   });
 }
 
+/// A version under test stays as it was recorded when its folder is missing, unless it has moved: only its record leads
+/// to the end of the test, which keeps the add-on locked.
+void keep_tested_packages(const std::vector<NativeRegistryEntry>& recorded, PackageFolders& folders) {
+  const auto has_moved = [&](const NativeRegistryEntry& entry) {
+    return std::ranges::any_of(folders, [&](const auto& found) {
+      const PackageFolder& folder = found.second;
+      return folder.kind == PackageFolder::managed && folder.entry.installation_id == entry.installation_id;
+    });
+  };
+  for (const auto& entry : recorded) {
+    auto& kind = folders[place_of(entry)].kind;
+    const auto& id = entry.catalog_id;
+    if (kind > PackageFolder::away || !id || !id->starts_with(private_catalog_prefix) || has_moved(entry)) continue;
+    const auto test = find_reviewer_state(id->substr(private_catalog_prefix.size()));
+    if (!test || *test) kind = PackageFolder::unreadable;
+  }
+}
+
 }  // namespace
 
 Result<std::vector<NativeRegistryEntry>> get_installed_addons() {
@@ -80,6 +100,7 @@ Result<std::vector<NativeRegistryEntry>> get_installed_addons() {
     auto& stored = registry.document.entries;
     bool changed = follow_moved_folders(stored, targets) || registry.needs_rewrite;
     auto folders = look_at_package_folders(stored, targets, unfinished);
+    keep_tested_packages(stored, folders);
     changed |= reconcile_installed_addons(stored, folders, targets);
     if (changed) entries = stored;
     else entries = std::move(stored);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/limits.hpp"
+#include "candidates/candidate_store.hpp"
 #include "platform/user_folders.hpp"
 #include "registry/registry_updates.hpp"
 #include "support/installed_examples.hpp"
@@ -57,6 +58,20 @@ TEST_F(InstalledAddons, AreThoseThatStandInTheCommunityFolders) {
   EXPECT_EQ(listed(), "aardvark 1.0 unknown, alpha 1.0 unknown, beta 2.0 unknown, ");
   fs::remove_all(community_ / "alpha");
   EXPECT_EQ(listed(), "aardvark 1.0 unknown, beta 2.0 unknown, ");
+}
+
+/// Without its record, nothing would lead to the end of the test.
+TEST_F(InstalledAddons, StayWhileTheirTestHoldsThem) {
+  const std::string candidate = "0a000000-0000-4000-8000-000000000001";
+  simulator_.install("demo", {"a"}, fmt::format(R"("catalogId":"review-candidate:{}")", candidate));
+  EXPECT_EQ(listed(), "demo 1.0 unknown, ");
+  ASSERT_TRUE(write_reviewer_state({.candidate_id = candidate}));
+  fs::remove_all(community_ / "demo");
+  EXPECT_EQ(listed(), "demo 1.0 unknown, ");
+  simulator_.write("another", "");
+  EXPECT_EQ(listed(), "demo 1.0 unknown, ");
+  ASSERT_TRUE(clear_reviewer_state(candidate));
+  EXPECT_EQ(listed(), "");
 }
 
 TEST_F(InstalledAddons, AreListedWhenTheRegistryCannotBeWritten) {

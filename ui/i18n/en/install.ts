@@ -157,6 +157,8 @@ export default {
   'Le disque qui contient Community n’est pas monté. Connectez-le, puis réessayez.':
     'The disk that holds Community is not mounted. Connect it, then try again.',
   'Gérer l’installation privée': 'Manage private installation',
+  'Cette version de test a été supprimée ou modifiée. Choisissez « Abandonner et restaurer l’état précédent ».':
+    'This test version was deleted or changed. Choose “Abandon and restore the previous state”.',
   'Le dossier « {0} » de Community est incompatible avec cet add-on. Déplacez-le hors de Community, puis réessayez. Dans Add-ons installés, « Détecter les add-ons » permet de l’ouvrir.':
     'The folder “{0}” in Community is incompatible with this add-on. Move it out of Community, then try again. In Installed add-ons, “Detect add-ons” lets you open it.',
   'Disponible dans l’application Talvena Hub pour Windows.': 'Available in the Talvena Hub application for Windows.',

@@ -65,6 +65,10 @@ const operationRules: ErrorRules = [
     'Le dossier de cet add-on contient un lien, ou un fichier dont le nom est interdit sous Windows : {0}. Déplacez-le hors du dossier de l’add-on, puis réessayez.',
   ],
   [
+    /reviewer candidate no longer matches its protected local state/,
+    'Cette version de test a été supprimée ou modifiée. Choisissez « Abandonner et restaurer l’état précédent ».',
+  ],
+  [
     /Managed file (?:changed before reviewer finalization|is missing): (.+)\.$/m,
     'Un fichier de cet add-on a été supprimé ou modifié : {0}. Remettez-le en place ou réparez l’add-on, puis réessayez.',
   ],
