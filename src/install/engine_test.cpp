@@ -126,6 +126,23 @@ TEST_F(Engine, InstallsAgainOverTheUsersFilesThatAnUninstallLeft) {
   EXPECT_EQ(texts(), (Files{{single + "/a.txt", "1"}, {single + "/NEW.txt", "mine"}}));
 }
 
+/// As a copy to a full disk leaves it.
+TEST_F(Engine, RepairsAnAddonWhoseManifestIsEmpty) {
+  for (const auto& [package, name] : {std::pair(single_1, fs::path(single)), {bundle_1, "A"}}) {
+    ASSERT_EQ(install(package), "");
+    simulator.write(name / install_manifest_name, "");
+    simulator.write(name / "a.txt", "tuned");
+    simulator.write(name / "mine.txt", "mine");
+    EXPECT_EQ(install(package), "");
+    EXPECT_EQ(read_file(community / name / "mine.txt", 9), "mine");
+    EXPECT_NE(read_file(community / name / "a.txt", 9), "tuned");
+  }
+  std::size_t kept = 0;
+  for (const auto& [path, content] : everything_in(community.parent_path() / "_talvena-quarantine"))
+    kept += content == "tuned";
+  EXPECT_EQ(kept, 2u);
+}
+
 TEST_F(Engine, AnAdoptionCoversEveryFolderOfItsBundle) {
   for (const auto* path : {"A/a.txt", "A/mine.txt", "C/c.txt", "C/mine.txt"}) simulator.write(path, "by hand");
   EXPECT_EQ(install(bundle_1), "Update would overwrite unmanaged user file: a.txt.");

@@ -43,7 +43,11 @@ Result<void> UserFileCarrier::catch_up(const fs::path& backup) {
 Result<std::vector<std::string>> UserFileCarrier::managed_files_of(const fs::path& previous) const {
   auto listed = read_managed_file_manifest(previous, package_name_);
   const bool unmanaged = !listed && is_not_found(listed.error());
-  if (unmanaged ? in_adopted_bundle_ : listed && read_adopted_addon_id(previous)) return brought_;
+  // A manifest that is no JSON, such as the empty file of an interrupted copy, tells no more than none in an adopted
+  // copy.
+  const bool is_spoilt =
+      !listed && !listed.error().system_code && !read_optional_json_document(previous / install_manifest_name);
+  if (is_spoilt || (unmanaged ? in_adopted_bundle_ : listed && read_adopted_addon_id(previous))) return brought_;
   return unmanaged ? std::vector<std::string>() : listed;
 }
 
