@@ -10,10 +10,11 @@
 namespace hub {
 namespace {
 
-/// EXDEV: a bind mount has its parent's device number, but no rename leaves it. ELOOP: the quarantine is a link.
+/// EXDEV: a bind mount has its parent's device number, but no rename leaves it. ELOOP, ENOTDIR: the quarantine is a
+/// link.
 bool is_unusable_place(const Failure& failure) {
   const int code = failure.system_code;
-  return code == EACCES || code == EPERM || code == EROFS || code == EXDEV || code == ELOOP;
+  return code == EACCES || code == EPERM || code == EROFS || code == EXDEV || code == ELOOP || code == ENOTDIR;
 }
 
 Result<fs::path> move_to_quarantine_in(const fs::path& parent, const fs::path& folder) {
