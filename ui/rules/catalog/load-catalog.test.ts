@@ -148,6 +148,17 @@ test.each([
   expect(await fetchDisplayCatalog()).toMatchObject({ technicalDetail: 'Le catalogue dépasse la taille autorisée.' })
 })
 
+test('an answer that was cut short, and may be cached, is asked for afresh', async () => {
+  const maker = serveCatalog(makeCatalog(envelopes()))
+  const whole = JSON.stringify(maker.catalog.display)
+  maker.answer = ({ cache } = {}) => new Response(cache === 'reload' ? whole : whole.slice(0, 100))
+  expect(await fetchDisplayCatalog()).toMatchObject({ status: 'ready' })
+  maker.answer = ({ cache } = {}) => new Response(cache === 'reload' ? whole : new Uint8Array([0x22, 0xc3]))
+  expect(await fetchDisplayCatalog()).toMatchObject({ status: 'ready' })
+  maker.answer = () => new Response(whole.slice(0, 100))
+  expect(await fetchDisplayCatalog()).toMatchObject({ status: 'fallback' })
+})
+
 test('a catalogue that changed between the two documents is loaded once more', async () => {
   const older = makeCatalog(envelopes(), { sequence: 1 })
   const newer = makeCatalog(envelopes(), { sequence: 2 })

@@ -127,9 +127,10 @@ const explained = (failure: unknown): Promise<unknown> =>
       )
     : Promise.resolve(failure)
 
-const fetchIndex = async (address: string): Promise<{ document: unknown; url: string }> => {
+/** The web view also stores an answer that was cut short, and would go on reading it while the index doesn't change. */
+const fetchIndex = async (address: string, cache: RequestCache): Promise<{ document: unknown; url: string }> => {
   const response = await fetch(address, {
-    cache: 'no-cache',
+    cache,
     redirect: 'error',
     headers: { Accept: 'application/json' },
     signal: AbortSignal.timeout(timeoutMs),
@@ -138,7 +139,13 @@ const fetchIndex = async (address: string): Promise<{ document: unknown; url: st
     if (await saysNotCommitted(response)) throw new HubNativeError('', notCommitted)
     throw new Error(`Creator document service returned HTTP ${response.status}.`) // as the native side says
   }
-  return { document: JSON.parse(await readIndexText(response)), url: response.url || address }
+  try {
+    return { document: JSON.parse(await readIndexText(response)), url: response.url || address }
+  } catch (failure) {
+    const isCutShort = failure instanceof SyntaxError || failure instanceof TypeError
+    if (cache === 'reload' || !isCutShort) throw failure
+    return fetchIndex(address, 'reload')
+  }
 }
 
 const readIndex = (document: unknown): DisplayCatalogIndex => {
@@ -268,7 +275,7 @@ const readyMessage = (count: number): string => {
 const loadOnce = async (address: string): Promise<LoadedCatalog> => {
   const started = performance.now()
   try {
-    const { document, url } = await fetchIndex(address)
+    const { document, url } = await fetchIndex(address, 'no-cache')
     const answer = requestSignedIndex(document)
     const index = readIndex(document)
     const verified = answer && (await readSignedIndex(index, await answer.catch(asRefusal)))

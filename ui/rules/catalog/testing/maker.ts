@@ -8,7 +8,7 @@ export const serveCatalog = (first: Catalog) => {
   const maker = {
     catalog: first,
     /** Returns instead of the display index. */
-    answer: undefined as (() => Response) | undefined,
+    answer: undefined as ((request?: RequestInit) => Response) | undefined,
     /** Fails the next calls of the native side. */
     refusals: [] as { code: string; message: string }[],
     fetched: 0,
@@ -28,9 +28,9 @@ export const serveCatalog = (first: Catalog) => {
     },
   })
   vi.stubGlobal('location', { href: 'talvena://localhost/' })
-  vi.stubGlobal('fetch', async () => {
+  vi.stubGlobal('fetch', async (_: string, request?: RequestInit) => {
     maker.fetched++
-    return maker.answer?.() ?? Response.json(maker.catalog.display)
+    return maker.answer?.(request) ?? Response.json(maker.catalog.display)
   })
   return maker
 }
