@@ -154,8 +154,8 @@ export default {
     'The folder “{0}” in Community has the name of this add-on, except for letter case. Move it out of Community, then try again.',
   'Une autre session utilise ce dossier Community en ce moment. Réessayez quand elle aura terminé.':
     'Another session is using this Community folder right now. Try again when it has finished.',
-  'Le disque qui contient Community n’est pas monté. Connectez-le, puis réessayez.':
-    'The disk that holds Community is not mounted. Connect it, then try again.',
+  'Le dossier Community choisi est introuvable. Connectez son disque ou, si le simulateur a été déplacé ou désinstallé, choisissez de nouveau vos simulateurs dans les paramètres.':
+    'The chosen Community folder cannot be found. Connect its disk, or, if the simulator was moved or uninstalled, choose your simulators again in the settings.',
   'Gérer l’installation privée': 'Manage private installation',
   'Cette version de test a été supprimée ou modifiée. Choisissez « Abandonner et restaurer l’état précédent ».':
     'This test version was deleted or changed. Choose “Abandon and restore the previous state”.',

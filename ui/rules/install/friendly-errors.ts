@@ -16,7 +16,8 @@ export const firstMatch = (rules: ErrorRules, text: string): string | undefined 
   return undefined
 }
 
-export const diskNotMounted = 'Le disque qui contient Community n’est pas monté. Connectez-le, puis réessayez.'
+export const diskNotMounted =
+  'Le dossier Community choisi est introuvable. Connectez son disque ou, si le simulateur a été déplacé ou désinstallé, choisissez de nouveau vos simulateurs dans les paramètres.'
 
 /** What is wrong on this PC or in its network. These rules come first, since no account or retry mends it. */
 const localRules: ErrorRules = [

@@ -65,9 +65,9 @@ test('a missing disk is named where the list asks for simulators', () => {
   const items = [makeItem('waiting')]
   show({ installList: { ...list, items, localTargets: [], localSetupRequired: true }, detectedFolders: [] })
   render(<InstallListSetupCard />)
-  expect(screen.getAllByText(/^Le disque qui contient Community n’est pas monté/)).toHaveLength(2)
+  expect(screen.getAllByText(/^Le dossier Community choisi est introuvable/)).toHaveLength(2)
   act(() => hub.setState({ detectedFolders: [msfs2020] }))
-  expect(screen.queryByText(/n’est pas monté/)).toBeNull()
+  expect(screen.queryByText(/est introuvable/)).toBeNull()
 })
 
 test.each<[Partial<QueueState['device']>, string, string?]>([

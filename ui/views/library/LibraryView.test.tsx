@@ -121,17 +121,17 @@ test('a disk that is not mounted is named, and its add-ons return with it', asyn
   native.answers.detect_msfs_community_folders = [msfs2020, empty, { ...msfs2024, exists: false, targetToken: null }]
   show({ registryKnown: false })
   await act(loadRegistryAtStart)
-  screen.getByText(/^Le disque qui contient Community n’est pas monté/)
+  screen.getByText(/^Le dossier Community choisi est introuvable/)
   expect(screen.queryByText(/pas encore installé/)).toBeNull()
 
   native.answers.get_installed_addons = [makeEntry(addon, { targetToken: 'other', simulatorId: 'msfs-2020' })]
   await press('Réessayer')
   await screen.findByText('1 installation')
-  screen.getByText(/n’est pas monté/)
+  screen.getByText(/est introuvable/)
 
   native.answers.detect_msfs_community_folders = [msfs2020, msfs2024]
   await press('Réessayer')
-  await waitFor(() => expect(screen.queryByText(/n’est pas monté/)).toBeNull())
+  await waitFor(() => expect(screen.queryByText(/est introuvable/)).toBeNull())
 })
 
 test.each([
