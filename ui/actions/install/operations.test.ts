@@ -35,12 +35,19 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers())
 
 describe('the list', () => {
-  test('keeps what runs, and what stands within the first 20 places', () => {
+  test('keeps what runs, and the newest 20 of each outcome', () => {
     for (const id of ['r1', 'r2']) addOperation(operation({ id }))
     for (let i = 0; i < 26; i++) addOperation(operation({ id: `d${i}`, status: 'done' }))
     expect(ids()).toEqual([...Array.from({ length: 20 }, (_, i) => `d${25 - i}`), 'r2', 'r1'])
     clearFinishedOperations()
     expect(ids()).toEqual(['r2', 'r1'])
+  })
+
+  test('keeps what names files of the user, and a failure behind many successes', () => {
+    addOperation(operation({ id: 'tuned', status: 'done', quarantinePaths: ['/sim/aside'] }))
+    addOperation(operation({ id: 'failed', status: 'error' }))
+    for (let i = 0; i < 30; i++) addOperation(operation({ id: `d${i}`, status: 'done' }))
+    expect(ids().slice(20)).toEqual(['failed', 'tuned'])
   })
 
   test('keeps the early failures of a batch until it has ended', () => {
@@ -49,8 +56,8 @@ describe('the list', () => {
       addOperation(operation({ id: `i${i}`, parentOperationId: 'batch', status: i === 0 ? 'error' : 'done' }))
     updateOperation('batch', { status: 'error' })
     expect(ids().slice(19)).toEqual(['i10', 'i0', 'batch'])
-    addOperation(operation())
-    expect(ids()).toHaveLength(20)
+    for (let i = 0; i < 20; i++) addOperation(operation({ id: `later${i}`, status: 'error' }))
+    expect(ids()).not.toContain('i0')
   })
 
   test('an end is stamped once, and nothing can be cancelled afterwards', () => {

@@ -16,14 +16,21 @@ import { showNotice } from '../../state/navigation'
 import { trackTransfer } from './pending-transfers'
 import { stopRun } from './run'
 
-const keptPositions = 20
+const keptOfEachStatus = 20
 
-/** The failures of a batch stay for as long as it runs: its later installs must not push them out unseen. */
+/**
+ * Successes never push out a failure, and what names the user's own files stays. So do all failures of a batch for as
+ * long as it runs.
+ */
 const trimmed = (operations: readonly OperationRecord[]): OperationRecord[] => {
   const running = new Set<string | undefined>(operations.filter(isRunning).map(({ id }) => id))
+  const counts = { running: 0, done: 0, error: 0, cancelled: 0 }
   return operations.filter(
-    ({ id, status, parentOperationId }, position) =>
-      position < keptPositions || running.has(id) || (status === 'error' && running.has(parentOperationId)),
+    ({ id, status, parentOperationId, quarantinePaths }) =>
+      ++counts[status] <= keptOfEachStatus ||
+      running.has(id) ||
+      quarantinePaths !== undefined ||
+      (status === 'error' && running.has(parentOperationId)),
   )
 }
 

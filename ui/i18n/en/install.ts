@@ -720,6 +720,9 @@ export default {
   'Conflit résolu': 'Conflict resolved',
   'Fichiers mis de côté, qui occupent de l’espace disque jusqu’à ce que vous les supprimiez : {0}':
     'Files set aside, which take up disk space until you delete them: {0}',
+  'Vos fichiers ont été mis de côté.': 'Your files were set aside.',
+  'Vos fichiers modifiés ou personnels sont conservés. Reprenez ce qu’il vous faut avant de supprimer ce dossier : {0}':
+    'Your changed or personal files are kept. Take what you need before you delete this folder: {0}',
   'Resolution interrompue': 'Resolution interrupted',
   'Le dossier conflictuel n’a pas pu être mis en quarantaine.': 'The conflicting folder could not be set aside.',
   installation: 'installation',

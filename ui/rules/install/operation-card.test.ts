@@ -44,7 +44,7 @@ test('a message loses its control characters and secrets', () => {
 test('a folder that was set aside can be found again', () => {
   const moved = record({ status: 'done', message: 'Installé', quarantinePaths: ['/sim/aside/old', '/sim/aside/b'] })
   expect(cardMessage(moved)).toBe(
-    'Installé · Fichiers mis de côté, qui occupent de l’espace disque jusqu’à ce que vous les supprimiez : ' +
+    'Installé · Vos fichiers modifiés ou personnels sont conservés. Reprenez ce qu’il vous faut avant de supprimer ce dossier : ' +
       '/sim/aside/old, /sim/aside/b',
   )
 })

@@ -6,13 +6,20 @@ import { redactDiagnosticText } from '../support/redact'
 import { isInstallKind, isRunning, type OperationAction, type OperationRecord } from './operation-record'
 import { failureLabel, isCount, operationMessage, stageLabel } from './progress'
 
-const setAsideText = ({ quarantinePaths = [] }: OperationRecord): string =>
-  quarantinePaths.length > 0
+/** Files of his own, and not a folder that he chose to move. */
+export const hasKeptFiles = ({ action, quarantinePaths }: OperationRecord): boolean =>
+  quarantinePaths !== undefined && action !== 'resolve'
+
+const setAsideText = (record: OperationRecord): string => {
+  const paths = record.quarantinePaths?.join(', ')
+  if (!paths) return ''
+  return hasKeptFiles(record)
     ? translate(
-        'Fichiers mis de côté, qui occupent de l’espace disque jusqu’à ce que vous les supprimiez : {0}',
-        quarantinePaths.join(', '),
+        'Vos fichiers modifiés ou personnels sont conservés. Reprenez ce qu’il vous faut avant de supprimer ce dossier : {0}',
+        paths,
       )
-    : ''
+    : translate('Fichiers mis de côté, qui occupent de l’espace disque jusqu’à ce que vous les supprimiez : {0}', paths)
+}
 
 /** A scan of a Community folder counts add-ons. */
 const scanProgress = (record: OperationRecord): string | undefined => {
@@ -25,9 +32,9 @@ const scanProgress = (record: OperationRecord): string | undefined => {
 
 /** Native messages may quote secrets and control characters. For files that were set aside, it also says where to. */
 export const cardMessage = (record: OperationRecord): string =>
-  redactDiagnosticText(
-    [operationMessage(record), setAsideText(record), scanProgress(record)].filter(Boolean).join(' · '),
-  )
+  [redactDiagnosticText(operationMessage(record)), setAsideText(record), scanProgress(record)]
+    .filter(Boolean)
+    .join(' · ')
 
 const actionWords: Partial<Record<OperationAction, string>> = {
   repair: 'Réparation',

@@ -5,6 +5,7 @@ import { createPortal } from 'react-dom'
 import { translate } from '../../i18n/translate'
 import { useStore } from '../../lib/store'
 import { endAll, on } from '../../lib/ticker'
+import { hasKeptFiles } from '../../rules/install/operation-card'
 import type { OperationRecord } from '../../rules/install/operation-record'
 import { operationMessage } from '../../rules/install/progress'
 import { createSuccessToasts } from '../../rules/install/success-toasts'
@@ -45,6 +46,7 @@ const Confirmation = ({ record }: { record: OperationRecord }) => {
       <div>
         <strong>{titleOf(record)}</strong>
         <p className="note">{[addonName, simulatorLabel].filter(Boolean).join(' · ')}</p>
+        {hasKeptFiles(record) && <p>{translate('Vos fichiers ont été mis de côté.')}</p>}
       </div>
       <button type="button" className="text-button" onClick={showActivity}>
         {translate('Voir l’activité')}
