@@ -15,6 +15,7 @@
 #include "library/quarantine.hpp"
 #include "operations/operation_journal.hpp"
 #include "operations/package_recovery.hpp"
+#include "operations/quarantine_folder.hpp"
 #include "support/install_examples.hpp"
 #include "support/installed_examples.hpp"
 #include "support/ordinary_user.hpp"
@@ -426,6 +427,19 @@ TEST_F(Engine, SucceedsWhenAFileOfABackupCannotBeDeleted) {
   std::erase_if(kept, [](const auto& file) { return file.second == "(folder)"; });
   EXPECT_EQ(kept.size(), 3u);
   for (const auto& [path, content] : kept) EXPECT_TRUE(path.ends_with("/a.txt")) << path;
+}
+
+TEST_F(Engine, KeepsEditsInCommunityWhereTheQuarantineIsALink) {
+  fs::create_directory_symlink(simulator.home.path(), community.parent_path() / "_talvena-quarantine");
+  for (const bool updates : {true, false}) {
+    ASSERT_EQ(install(single_1), "");
+    simulator.write(single + "/a.txt", "tuned");
+    quarantine_paths().clear();
+    EXPECT_EQ(updates ? install(single_2) : outcome(uninstall_package(community, single, {})), "");
+    ASSERT_EQ(quarantine_paths().size(), 1u);
+    EXPECT_EQ(read_file(fs::path(quarantine_paths()[0]) / "a.txt", 9).value_or(""), "tuned");
+    EXPECT_THAT(everything_in(community), testing::Each(testing::Key(testing::Not(StartsWith(".talvena-")))));
+  }
 }
 
 TEST_F(Engine, RefusesAPackageInWhichSomethingIsMounted) {
