@@ -442,6 +442,20 @@ TEST_F(Engine, KeepsEditsInCommunityWhereTheQuarantineIsALink) {
   }
 }
 
+// As another user's Hub leaves it. A mount point cannot be removed either.
+TEST_F(Engine, StagingThatCannotBeRemovedBlocksNothing) {
+  as_ordinary_user([&] {
+    const auto staging = [](const std::string& name) {
+      return fmt::format("{}-{}-20260115100000250-0", installing_prefix, name);
+    };
+    const Mount of_single(community / staging(single)), of_bundle(community / staging("A"));
+    for (const auto& package : {single_1, single_2, bundle_1, bundle_2}) EXPECT_EQ(install(package), "");
+    EXPECT_EQ(outcome(uninstall_package(community, single, {})), "");
+    EXPECT_EQ(outcome(uninstall_bundle_package(community, "A", {})), "");
+    EXPECT_EQ(everything_in(community).size(), 2u);
+  });
+}
+
 TEST_F(Engine, RefusesAPackageInWhichSomethingIsMounted) {
   as_ordinary_user([&] {
     ASSERT_EQ(install(single_1) + install(bundle_1), "");

@@ -198,7 +198,8 @@ Result<void> settle_unnamed_work_folders(const fs::path& community, const Locked
     }
   }
   for (const auto& [name, folder] : found)
-    if (name.prefix == installing_prefix) TRY(remove_tree(folder).or_say("Unable to remove stale install staging: "));
+    if (name.prefix == installing_prefix)
+      ignore(remove_tree(folder), "another user may own it, and nothing in it is the only copy");
   return {};
 }
 
