@@ -92,6 +92,7 @@ TEST_F(Account, OnlyARefusalThatOutlivesARenewalEndsTheSession) {
                                      {R"("status":403,"text":"<html>Blocked by your company</html>")", 0, false},
                                      {R"("status":401,"text":"<html>Maintenance</html>")", 0, false},
                                      {R"("status":401,"text":"\ufeff<html>Saved by an editor</html>")", 0, false},
+                                     {R"("status":410,"text":"<html>Maintenance</html>")", 0, false},
                                      {R"("status":401)", 1, true},
                                      {R"("status":401,"text":"")", 1, true},
                                      {R"("status":403,"body":{"code":"DENIED"})", 1, true}}) {

@@ -57,7 +57,7 @@ Result<HttpResponse> send_account_request(AccountRequest request, const Exchange
 
 /// 200 to 299.
 bool is_success(const HttpResponse& response);
-/// Whether a 401 or 403 comes from a proxy, or from a site behind a maintenance password. A body that breaks off tells
+/// Whether a refusal (401, 403, 410) comes from a proxy, or from a site under maintenance. A body that breaks off tells
 /// nothing either. Reads the body.
 bool is_web_page(HttpResponse& response);
 /// 401 without a web page, or a 403 with a JSON object: proxies and firewalls answer both too, in HTML. Reads the body,

@@ -65,7 +65,7 @@ Result<AccountDeviceWire> fetch_linked_device(const AccountSession& session) {
                                 .invalid = "Linked account response is invalid: "};
   TRY(const auto url, device_endpoint_url(session.metadata));
   TRY(auto response, send_device_request(session, {.url = url}, texts));
-  if (response.status() == 410) return fail_authorization_expired();
+  if (response.status() == 410 && !is_web_page(response)) return fail_authorization_expired();
   return read_account_record<AccountDeviceWire>(response, texts);
 }
 
