@@ -708,6 +708,28 @@ TEST_F(Engine, UninstallsOnlyTheNamedInstallationAndOnlyItsFiles) {
   EXPECT_EQ(outcome(uninstall_package(community, single, "gone already")), "");
 }
 
+// With the same size and the same inode, only the modification time tells of it.
+TEST_F(Engine, KeepsAFileThatIsSavedRightBeforeItsUninstallMovesIt) {
+  const auto disk_time = [clock = simulator.home / "clock"] {
+    put_file(clock);
+    return inspect(clock).value().modified;
+  };
+  // Files that are as old as the install manifest are read in any case.
+  const auto wait = on_stage(
+      "manifest", [&] { EXPECT_TRUE(eventually([&, unpacked = disk_time()] { return disk_time() > unpacked; })); });
+  ASSERT_EQ(install(single_1, &wait), "");
+  const auto file = community / single / "a.txt";
+  set_change_hook([&](std::string_view what, const fs::path& path) {
+    if (what == "move from" && path == file) put_file(file, "2");
+    return 0;
+  });
+  quarantine_paths().clear();
+  EXPECT_EQ(outcome(uninstall_package(community, single, {})), "");
+  set_change_hook(nullptr);
+  ASSERT_EQ(quarantine_paths().size(), 1u);
+  EXPECT_EQ(read_file(fs::path(quarantine_paths()[0]) / "a.txt", 9).value_or(""), "2");
+}
+
 TEST_F(Engine, UninstallsOnlyTheNamedBundleInstallation) {
   ASSERT_EQ(install(bundle_1), "");
   record_elsewhere("A");
