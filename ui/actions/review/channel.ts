@@ -62,8 +62,13 @@ const followRecovery = async (shown: string, readMessage: () => Promise<string |
     message = await readMessage().catch(() => undefined)
     if (!resumeReads.isCurrent(generation)) return
   } while (message === shown)
-  await reloadRegistry().catch(() => undefined) // the next listing corrects it
   readResumeStates()
+}
+
+/** Only now does the registry list all that the recovery has brought back. */
+const noteRecovered = (): void => {
+  reloadRegistry().catch(() => undefined) // the next listing corrects it
+  if (hub.getState().notice?.title === translate('Restauration interrompue.')) clearNotice()
 }
 
 const readResumeStates = async (): Promise<void> => {
@@ -80,7 +85,12 @@ const readResumeStates = async (): Promise<void> => {
     .filter(
       ({ status, targetSimulatorId }) => status !== 'installed-for-test' || targetSimulatorId === target?.simulatorId,
     )
-  hub.setState({ resumedTests: new Map(resumed.map((test) => [test.candidateId, test])) })
+  const resumedTests = new Map(resumed.map((test) => [test.candidateId, test]))
+  const hasRecovered = [...hub.getState().resumedTests].some(
+    ([id, { status }]) => status === 'recovery-pending' && resumedTests.get(id)?.status !== status,
+  )
+  hub.setState({ resumedTests })
+  if (hasRecovered) noteRecovered()
   for (const { candidateId, status, message } of resumed) {
     const candidate = candidates.find((listed) => listed.candidateId === candidateId)
     if (status === 'recovery-pending' && candidate)

@@ -242,6 +242,28 @@ test('a recovery is followed to its end beside one that goes on waiting', async 
   await screen.findByRole('button', { name: 'Installer' }, { timeout: 5000 })
 })
 
+test('once the simulator has closed, nothing asks to close it any more and the library is complete', async () => {
+  const message = 'Close Microsoft Flight Simulator before the Hub changes the Community folder.'
+  let hasRecovered = false
+  Object.assign(native.answers, {
+    get_installed_addons: () => (hasRecovered ? [entry] : []),
+    get_reviewer_candidate_resume_state: { ...underTest, status: 'recovery-pending', message },
+    test_reviewer_candidate: () =>
+      Promise.reject(new Error(`${message} Reviewer baseline recovery also failed: ${message}`)),
+  })
+  await choose('Réparer')
+  await idle()
+  expect(hub.getState().notice?.title).toBe('Restauration interrompue.')
+  await waitFor(() => expect(hub.getState().resumedTests.get(candidateId)?.status).toBe('recovery-pending'))
+
+  native.answers.get_reviewer_candidate_resume_state = () => {
+    hasRecovered = true
+    return null
+  }
+  await offer(candidate)
+  await waitFor(() => expect(hub.getState()).toMatchObject({ notice: null, installedRegistry: { size: 1 } }))
+})
+
 test('a corrected version is installed after the one in its way has been abandoned, though it is not listed', async () => {
   Object.assign(native.answers, {
     detect_msfs_community_folders: [msfs2024],
