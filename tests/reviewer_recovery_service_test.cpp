@@ -361,6 +361,32 @@ TEST_F(ReviewUnderWay, AFullDiskLeavesThePublishedVersionInPlace) {
   });
 }
 
+TEST_F(ReviewUnderWay, OldArchivesMakeRoomForTheFormerVersionWhereItCannotBeLinked) {
+  for (const bool has_old_archive : {true, false})
+    as_ordinary_user([&] {
+      SmallDisk home(profile.path(), 16 << 20);
+      auto review = single_update();
+      review.use(profile.path());
+      const SmallDisk own(review.community, install_room);
+      review.enter(profile.path());
+      put_file(review.community / "example-scenery/mine/large.dds", std::string(4 << 20, 'x'));
+      const auto expected = review.picture();
+      const auto archive = resolve_package_cache_folder().value() / "old" / (std::string(64, '1') + ".zip");
+      if (has_old_archive) put_file(archive, std::string(4 << 20, 'x'));
+      home.fill(/*left=*/2 << 20);
+      if (has_old_archive) {
+        EXPECT_EQ(error_of(review.prepare()), "");
+        EXPECT_FALSE(is_present(archive));
+        EXPECT_TRUE(is_present(review.state()->private_cache_path));
+        EXPECT_EQ(error_of(review.abandon()), "");
+      } else {
+        EXPECT_THAT(error_of(review.prepare()),
+                    testing::MatchesRegex("Unable to create reviewer snapshot: .*: No space left on device .*"));
+      }
+      EXPECT_TRUE(review.picture() == expected);
+    });
+}
+
 TEST_F(ReviewUnderWay, FinalizesWhereNoRenameLeavesCommunity) {
   for (const std::string_view place : {"a disk of its own", "a bind mount", "a read-only parent"})
     as_ordinary_user([&] {

@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "base/limits.hpp"
 #include "base/path_rules.hpp"
 #include "base/uuid.hpp"
+#include "downloads/package_cache.hpp"
+#include "downloads/transfer.hpp"
 #include "platform/folder_tree.hpp"
 #include "platform/jobs.hpp"
 
@@ -52,6 +55,9 @@ Result<void> copy_or_link_package(const fs::path& source, const fs::path& destin
   TRY(const auto tree, list_tree(source, {.list = "Unable to enumerate reviewer baseline: ", .other = linked}));
   TRY(create_folders(destination).or_say(unable_to_create));
   for (const auto& folder : tree.folders) TRY(create_folders(destination / folder).or_say(unable_to_create));
+  std::uint64_t required = 0;  // as if no file could be linked: at worst, more of the cache goes than need be
+  for (const auto& file : tree.files) required += regular_file_size(source / file) + 4 * limits::kib;
+  make_room_from_cache(required, destination);
   return on_all_cores(tree.files.size(), [&](std::size_t i) -> Result<void> {
     const auto from = source / tree.files[i], to = destination / tree.files[i];
     if (may_link(tree.files[i]) && link_file(from, to)) return {};
@@ -121,7 +127,8 @@ Result<void> create_reviewer_baseline_snapshot(const fs::path& source, const fs:
   const auto aside = snapshot.parent_path() / fmt::format("baseline-{}.tmp", random_uuid_digits());
   std::unordered_set<std::string_view> not_linked;
   for (const auto& file : copied) not_linked.insert(file.on_disk);
-  TRY(copy_or_link_package(source, aside, [&](const auto& path) { return !not_linked.contains(path); }));
+  const auto may_link = [&](const auto& path) { return !not_linked.contains(path); };
+  TRY(copy_or_link_package(source, aside, may_link).or_say("Unable to create reviewer snapshot: "));
   return move_no_replace(aside, snapshot).or_say("Unable to seal reviewer baseline snapshot: ");
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 // Inventories that prove a folder unchanged, and the snapshots from which it is put back. No link is followed, and a
-// folder that holds anything but files and folders is refused. Nothing here flushes.
+// folder that holds anything but files and folders is refused. Where copies lack room on the package cache's disk, old
+// archives give way. Nothing here flushes.
 
 #include "candidates/candidate_state.hpp"
 #include "operations/managed_files.hpp"

@@ -107,6 +107,7 @@ const inSeveral = {
   'package cache': 3,
   'package connection was interrupted': 2,
   'returned a web page': 4,
+  'reviewer snapshot': 4,
   'rollback also failed': 3,
   simulator_running: 2,
   'temporarily unavailable': 3,

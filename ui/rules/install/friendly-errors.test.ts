@@ -44,6 +44,15 @@ test.each([
     /^Le disque de votre dossier personnel est plein/,
   ],
   ['Unable to write package download: No space left on device (os error 28)', /^Le disque de votre dossier personnel/],
+  [
+    'Unable to create reviewer snapshot: Unable to copy reviewer baseline file: No space left on device (os error 28)',
+    /^Le disque de votre dossier personnel est plein/,
+  ],
+  // It comes back to the simulator's disk.
+  [
+    'Unable to copy reviewer baseline file: No space left on device (os error 28)',
+    /^L’espace disponible est insuffisant/,
+  ],
   ['Unable to write package file: No space left on device (os error 28)', /^L’espace disponible est insuffisant/],
   ['reviewer ticket expiry is outside its allowed window.', /^L’heure de cet ordinateur est trop décalée/],
   ['Creator document service returned a web page.', /^Le service est momentanément inaccessible/],

@@ -22,7 +22,7 @@ export const diskNotMounted =
 /** What is wrong on this PC or in its network. These rules come first, since no account or retry mends it. */
 const localRules: ErrorRules = [
   [
-    /(?:catalog trust state|package download|package cache|cache metadata|journal|install registry|account metadata|save protected data)[^\n]*: (?:No space left|.*quota exceeded)|download the package: Insufficient disk space/,
+    /(?:catalog trust state|package download|package cache|cache metadata|journal|install registry|account metadata|save protected data|reviewer snapshot)[^\n]*: (?:No space left|.*quota exceeded)|download the package: Insufficient disk space/,
     'Le disque de votre dossier personnel est plein. Libérez de la place, puis réessayez.',
   ],
   [
