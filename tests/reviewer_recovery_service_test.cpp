@@ -287,10 +287,10 @@ TEST_F(ReviewUnderWay, FinalizingRefusesWhatCanBeForeseenAndTheTestGoesOn) {
   const auto installed = review.picture();
   const auto package = review.community / "example-scenery";
   const std::tuple<std::string, std::function<void()>, std::function<void()>> cases[]{
-      {"Managed file changed before reviewer finalization: example-scenery/a.txt.",
+      {"Unable to finalize the test: Managed file changed before reviewer finalization: example-scenery/a.txt.",
        [&] { put_file(package / "a.txt", "edited"); }, [&] { put_file(package / "a.txt", "2"); }},
-      {"Managed file is missing: example-scenery/a.txt.", [&] { fs::remove(package / "a.txt"); },
-       [&] { put_file(package / "a.txt", "2"); }},
+      {"Unable to finalize the test: Managed file is missing: example-scenery/a.txt.",
+       [&] { fs::remove(package / "a.txt"); }, [&] { put_file(package / "a.txt", "2"); }},
       {"Reviewer inventory refuses links and reparse points: mine/link.",
        [&] { fs::create_symlink("notes.txt", package / "mine/link"); }, [&] { fs::remove(package / "mine/link"); }},
       {"Reviewer inventory contains an unsafe path: mine/a:b.txt.", [&] { put_file(package / "mine/a:b.txt"); },

@@ -161,7 +161,8 @@ Result<void> require_provable(const ReviewerCandidateTestState& state, const Pri
     TRY(inspect_community_conflicts(community, name, contract.authorization.contract.conflicts));
   }
   TRY(require_room(state));
-  TRY(check_managed_files_before_finalization(community, state.managed_file_inventory));
+  TRY(check_managed_files_before_finalization(community, state.managed_file_inventory)
+          .or_say("Unable to finalize the test: "));
   TRY(plan_reviewer_restore(community, candidate_baselines(state)));
   return {};
 }

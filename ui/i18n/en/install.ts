@@ -559,6 +559,8 @@ export default {
     'This version contains a file with the same name as yours: {0}. Move yours out of the add-on’s folder, then try again.',
   'Le dossier de cet add-on contient un lien, ou un fichier dont le nom est interdit sous Windows : {0}. Déplacez-le hors du dossier de l’add-on, puis réessayez.':
     'This add-on’s folder contains a link, or a file whose name Windows forbids: {0}. Move it out of the add-on’s folder, then try again.',
+  'Un fichier de cet add-on a été supprimé ou modifié : {0}. Remettez-le en place, puis réessayez. Si vous réparez plutôt l’add-on, un nouvel essai dans le simulateur sera nécessaire.':
+    'A file of this add-on was deleted or changed: {0}. Put it back, then try again. If you repair the add-on instead, a new test in the simulator will be needed.',
   'Un fichier de cet add-on a été supprimé ou modifié : {0}. Remettez-le en place ou réparez l’add-on, puis réessayez.':
     'A file of this add-on was deleted or changed: {0}. Put it back or repair the add-on, then try again.',
   'Le dossier de cet add-on est en lecture seule ou appartient à un autre utilisateur. Modifiez ses autorisations, puis réessayez.':

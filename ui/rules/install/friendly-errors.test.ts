@@ -32,6 +32,10 @@ test.each([
   ['Symbolic links are not supported in managed package folders: mine/up.', /^Le dossier .* lien.* : mine\/up\. Dép/],
   ['Reviewer inventory contains an unsafe path: mine/a:b.txt.', /^Le dossier .* : mine\/a:b\.txt\. Déplacez/],
   ['Managed file changed before reviewer finalization: fjord/a.txt.', /modifié : fjord\/a\.txt\. Remettez/],
+  [
+    'Unable to finalize the test: Managed file is missing: fjord/a.txt.',
+    /modifié : fjord\/a\.txt\. .* un nouvel essai/,
+  ],
   ['Compact catalog changed; refresh before retrying.', /^Les informations d’installation ont changé/],
   ['Publication is absent from the current compact catalog.', /^Cette version n’est plus disponible/],
   ['Another native operation is already using this reviewer candidate.', /^Une opération est en cours/],

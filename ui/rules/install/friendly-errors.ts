@@ -70,6 +70,10 @@ const operationRules: ErrorRules = [
     'Cette version de test a été supprimée ou modifiée. Choisissez « Abandonner et restaurer l’état précédent ».',
   ],
   [
+    /Unable to finalize the test: Managed file .*?: (.+)\.$/m,
+    'Un fichier de cet add-on a été supprimé ou modifié : {0}. Remettez-le en place, puis réessayez. Si vous réparez plutôt l’add-on, un nouvel essai dans le simulateur sera nécessaire.',
+  ],
+  [
     /Managed file (?:changed before reviewer finalization|is missing): (.+)\.$/m,
     'Un fichier de cet add-on a été supprimé ou modifié : {0}. Remettez-le en place ou réparez l’add-on, puis réessayez.',
   ],
