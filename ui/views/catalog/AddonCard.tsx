@@ -37,7 +37,9 @@ export const AddonCard = memo(({ addon, installed, selected, queued, running }: 
           <span className="addon-meta">
             <InstallStateLine addon={addon} installed={installed} />
             <span>{formatDownloadSize(addon)}</span>
-            <SimulatorBadges addon={addon} installed={installed} short />
+            <span className="simulators">
+              <SimulatorBadges addon={addon} installed={installed} short />
+            </span>
           </span>
         </span>
       </button>
