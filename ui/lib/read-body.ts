@@ -3,6 +3,12 @@ export class BodyTooLargeError extends Error {}
 export const isJson = ({ headers }: Response): boolean =>
   headers.get('content-type')?.split(';')[0]?.trim() === 'application/json'
 
+/**
+ * What reading a document that ends early throws, as JSON or as UTF-8. The web view also stores such an answer, and would
+ * go on reading it while the document doesn't change: ask for it once more, past the cache.
+ */
+export const isCutShort = (failure: unknown): boolean => failure instanceof SyntaxError || failure instanceof TypeError
+
 const joined = (chunks: readonly Uint8Array[], size: number): Uint8Array => {
   const all = new Uint8Array(size)
   let end = 0

@@ -8,7 +8,7 @@ import type { CreatorCatalogResponse } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { sha256Hex } from '../../lib/digest'
 import { isObject } from '../../lib/json-rules'
-import { BodyTooLargeError, isJson, readBodyLimited } from '../../lib/read-body'
+import { BodyTooLargeError, isCutShort, isJson, readBodyLimited } from '../../lib/read-body'
 import { hubVersion, webOrigin } from '../../lib/settings'
 import { errorText, utf8Bytes } from '../../lib/text-rules'
 import { resolveAgainstPage } from '../../lib/url'
@@ -127,7 +127,6 @@ const explained = (failure: unknown): Promise<unknown> =>
       )
     : Promise.resolve(failure)
 
-/** The web view also stores an answer that was cut short, and would go on reading it while the index doesn't change. */
 const fetchIndex = async (address: string, cache: RequestCache): Promise<{ document: unknown; url: string }> => {
   const response = await fetch(address, {
     cache,
@@ -142,8 +141,7 @@ const fetchIndex = async (address: string, cache: RequestCache): Promise<{ docum
   try {
     return { document: JSON.parse(await readIndexText(response)), url: response.url || address }
   } catch (failure) {
-    const isCutShort = failure instanceof SyntaxError || failure instanceof TypeError
-    if (cache === 'reload' || !isCutShort) throw failure
+    if (cache === 'reload' || !isCutShort(failure)) throw failure
     return fetchIndex(address, 'reload')
   }
 }

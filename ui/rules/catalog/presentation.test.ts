@@ -71,6 +71,18 @@ test.each<[string, (answer: object) => Response, boolean]>([
   expect(await load()).toEqual(isAccepted ? { description: 'Long.', descriptionHtml: '<p>Long.</p>' } : undefined)
 })
 
+test('an answer that was cut short, and may be cached, is asked for afresh', async () => {
+  const { answer, load } = await ask()
+  const whole = JSON.stringify(answer)
+  const headers = { 'content-type': 'application/json' }
+  vi.stubGlobal(
+    'fetch',
+    async (_: string, { cache }: RequestInit) =>
+      new Response(cache === 'reload' ? whole : whole.slice(0, 100), { headers }),
+  )
+  expect(await load()).toMatchObject({ description: 'Long.' })
+})
+
 test('a request that is no longer wanted answers nothing', async () => {
   const { load } = await ask(AbortSignal.abort())
   vi.stubGlobal('fetch', async (_: string, { signal }: RequestInit) => signal?.throwIfAborted())

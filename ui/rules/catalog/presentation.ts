@@ -3,7 +3,7 @@
 
 import * as v from 'valibot'
 import { resolveLocale } from '../../i18n/language'
-import { isJson, readBodyLimited } from '../../lib/read-body'
+import { isCutShort, isJson, readBodyLimited } from '../../lib/read-body'
 import { hosts } from '../../lib/settings'
 import { parseUrl } from '../../lib/url'
 import { isUuidLower } from '../../lib/uuid'
@@ -92,11 +92,15 @@ const presentation = ({ addonId, addonVersionId, publicationId, language }: Pres
     descriptionHtml: v.optional(description),
   })
 
-const load = async (request: PresentationRequest, signal: AbortSignal): Promise<AddonPresentation | undefined> => {
+const load = async (
+  request: PresentationRequest,
+  signal: AbortSignal,
+  cache: RequestCache,
+): Promise<AddonPresentation | undefined> => {
   const response = await fetch(request.url, {
     credentials: 'omit',
     redirect: 'error',
-    cache: 'no-cache',
+    cache,
     referrerPolicy: 'no-referrer',
     headers: { Accept: 'application/vnd.api+json, application/json' },
     signal,
@@ -105,8 +109,13 @@ const load = async (request: PresentationRequest, signal: AbortSignal): Promise<
     await response.body?.cancel()
     return undefined
   }
-  const answer = read(presentation(request), JSON.parse(await readBodyLimited(response, maxBytes)))
-  return answer && { description: answer.description, descriptionHtml: answer.descriptionHtml }
+  try {
+    const answer = read(presentation(request), JSON.parse(await readBodyLimited(response, maxBytes)))
+    return answer && { description: answer.description, descriptionHtml: answer.descriptionHtml }
+  } catch (failure) {
+    if (cache === 'reload' || !isCutShort(failure)) throw failure
+    return load(request, signal, 'reload')
+  }
 }
 
 /** Never fails: whatever goes wrong answers nothing. */
@@ -116,7 +125,7 @@ export const fetchAddonPresentation = async (
 ): Promise<AddonPresentation | undefined> => {
   const started = performance.now()
   try {
-    return await load(request, AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]))
+    return await load(request, AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]), 'no-cache')
   } catch {
     return undefined
   } finally {
