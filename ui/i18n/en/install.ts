@@ -574,6 +574,8 @@ export default {
     'This test replaces a published version. Install or repair that one with the Hub in this simulator, then try again.',
   'Ce document a été supprimé ou modifié. Remettez-le en place depuis la corbeille, ou supprimez-le et réparez l’add-on.':
     'This document was deleted or changed. Restore it from the trash, or delete it and repair the add-on.',
+  'La documentation de cette version a changé depuis son installation. Désinstallez cet add-on de tous vos simulateurs, puis installez-le de nouveau.':
+    'The documentation of this version has changed since it was installed. Uninstall this add-on from every simulator, then install it again.',
   'Aucune application n’a pu ouvrir ce document. Installez-en une pour ce type de fichier, puis réessayez.':
     'No application could open this document. Install one for this type of file, then try again.',
   'Fermez Microsoft Flight Simulator, puis relancez l’installation.':

@@ -71,6 +71,10 @@ test.each([
   ['Launch and then fully close Microsoft Flight Simulator after preparing this candidate.', /^Essayez d’abord/],
   ['Install the exact published predecessor with Talvena Hub before testing this update.', /^Ce test remplace/],
   ['Creator documentation file is unavailable or modified.', /^Ce document a été supprimé ou modifié/],
+  [
+    'Creator documentation for this add-on version already exists with a different signed identity.',
+    /^La documentation .* Désinstallez cet add-on de tous vos simulateurs/,
+  ],
   ['Unable to open file: Failed to find default application', /^Aucune application n’a pu ouvrir/],
   [
     "The Hub installer did not complete successfully: Talvena Hub can't run on this system: error while loading shared libraries: a.so\nInstall what is missing. On Debian and Ubuntu: sudo apt install a",

@@ -120,6 +120,10 @@ const operationRules: ErrorRules = [
     'Ce document a été supprimé ou modifié. Remettez-le en place depuis la corbeille, ou supprimez-le et réparez l’add-on.',
   ],
   [
+    /Creator documentation for this add-on version already exists with a different signed identity/,
+    'La documentation de cette version a changé depuis son installation. Désinstallez cet add-on de tous vos simulateurs, puis installez-le de nouveau.',
+  ],
+  [
     /Unable to open file: /,
     'Aucune application n’a pu ouvrir ce document. Installez-en une pour ce type de fichier, puis réessayez.',
   ],
