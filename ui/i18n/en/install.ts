@@ -476,8 +476,8 @@ export default {
   'Recherche des simulateurs installés…': 'Looking for installed simulators…',
   'La détection des simulateurs n’a pas abouti. Réessayez.': 'Simulator detection did not complete. Try again.',
   'Relancer la détection': 'Run detection again',
-  'Aucun simulateur détecté. Installez et lancez MSFS une première fois, puis relancez la détection.':
-    'No simulator detected. Install and start MSFS once, then run detection again.',
+  'Aucun simulateur détecté. Installez et lancez MSFS une première fois, puis relancez la détection. Si le dossier Community est un lien, le dossier auquel il mène doit aussi s’appeler Community.':
+    'No simulator detected. Install and start MSFS once, then run detection again. If the Community folder is a link, the folder that it leads to must also be called Community.',
   'Simulateurs détectés': 'Detected simulators',
   'Installer dans': 'Install in',
   'Installation indisponible pour ce simulateur.': 'Installation unavailable for this simulator.',
@@ -555,8 +555,8 @@ export default {
     'A firewall, an antivirus or a public hotspot has replaced Talvena’s certificate. Allow the Hub there or connect elsewhere, then try again. Also check this computer’s date.',
   'Cet add-on a été copié dans Community sans le Hub. Dans Add-ons installés, choisissez « Détecter les add-ons », puis « Ajouter au Hub ».':
     'This add-on was copied into Community without the Hub. In Installed add-ons, choose “Detect add-ons”, then “Add to the Hub”.',
-  'Cette version contient un fichier qui porte le même nom que le vôtre : {0}. Déplacez le vôtre hors du dossier de l’add-on, puis réessayez.':
-    'This version contains a file with the same name as yours: {0}. Move yours out of the add-on’s folder, then try again.',
+  'Cette version contient un fichier qui porte le même nom que le vôtre : {0}. Déplacez le vôtre hors du dossier de l’add-on ou, si ce dossier vient d’une copie interrompue, déplacez-le en entier hors de Community, puis réessayez.':
+    'This version contains a file with the same name as yours: {0}. Move yours out of the add-on’s folder or, if that folder comes from an interrupted copy, move the whole folder out of Community, then try again.',
   'Le dossier de cet add-on contient un lien, ou un fichier dont le nom est interdit sous Windows : {0}. Déplacez-le hors du dossier de l’add-on, puis réessayez.':
     'This add-on’s folder contains a link, or a file whose name Windows forbids: {0}. Move it out of the add-on’s folder, then try again.',
   'Un fichier de cet add-on a été supprimé ou modifié : {0}. Remettez-le en place, puis réessayez. Si vous réparez plutôt l’add-on, un nouvel essai dans le simulateur sera nécessaire.':

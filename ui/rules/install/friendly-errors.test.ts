@@ -27,7 +27,10 @@ test.each([
   ['The conflicting folder Rival differs from this package in letter case alone.', /^Le dossier « Rival » de/],
   ['Another operation is already running in this Community folder.', /^Une autre session/],
   ['Unable to recover Community target: its disk is not mounted.', /^Le dossier Community choisi/],
-  ['Update would overwrite unmanaged user file: notes/v1. my.txt.', /le vôtre : notes\/v1\. my\.txt\. Déplacez/],
+  [
+    'Update would overwrite unmanaged user file: notes/v1. my.txt.',
+    /le vôtre : notes\/v1\. my\.txt\. Déplacez .* en entier/,
+  ],
   ['Unregistered add-on: Update would overwrite unmanaged user file: manifest.json.', /^Cet add-on a été copié/],
   ['Symbolic links are not supported in managed package folders: mine/up.', /^Le dossier .* lien.* : mine\/up\. Dép/],
   ['Reviewer inventory contains an unsafe path: mine/a:b.txt.', /^Le dossier .* : mine\/a:b\.txt\. Déplacez/],

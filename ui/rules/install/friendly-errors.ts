@@ -59,7 +59,7 @@ const operationRules: ErrorRules = [
   ],
   [
     /Update would overwrite unmanaged user file: (.+)\.$/m,
-    'Cette version contient un fichier qui porte le même nom que le vôtre : {0}. Déplacez le vôtre hors du dossier de l’add-on, puis réessayez.',
+    'Cette version contient un fichier qui porte le même nom que le vôtre : {0}. Déplacez le vôtre hors du dossier de l’add-on ou, si ce dossier vient d’une copie interrompue, déplacez-le en entier hors de Community, puis réessayez.',
   ],
   [
     /(?:Symbolic links are not supported in managed package folders|Reviewer (?:inventory|baseline) refuses links and reparse points|Reviewer inventory contains an unsafe path): (.+)\.$/m,

@@ -90,7 +90,7 @@ const NoOptions = ({ choice: { status, errorMessage } }: { choice: TargetChoice 
         {status === 'error'
           ? translate('La détection des simulateurs n’a pas abouti. Réessayez.')
           : translate(
-              'Aucun simulateur détecté. Installez et lancez MSFS une première fois, puis relancez la détection.',
+              'Aucun simulateur détecté. Installez et lancez MSFS une première fois, puis relancez la détection. Si le dossier Community est un lien, le dossier auquel il mène doit aussi s’appeler Community.',
             )}
       </p>
       <Retry className="button" />
