@@ -430,8 +430,10 @@ TEST_F(Engine, SucceedsWhenAFileOfABackupCannotBeDeleted) {
 }
 
 TEST_F(Engine, KeepsEditsInCommunityWhereTheQuarantineIsALink) {
-  fs::create_directory_symlink(simulator.home.path(), community.parent_path() / "_talvena-quarantine");
+  const auto quarantine = community.parent_path() / "_talvena-quarantine";
   for (const bool updates : {true, false}) {
+    fs::remove(quarantine);
+    fs::create_directory_symlink(updates ? simulator.home.path() : "/unplugged", quarantine);
     ASSERT_EQ(install(single_1), "");
     simulator.write(single + "/a.txt", "tuned");
     quarantine_paths().clear();

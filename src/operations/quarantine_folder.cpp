@@ -10,11 +10,12 @@
 namespace hub {
 namespace {
 
-/// EXDEV: a bind mount has its parent's device number, but no rename leaves it. ELOOP, ENOTDIR: the quarantine is a
-/// link.
+/// EXDEV: a bind mount has its parent's device number, but no rename leaves it. ELOOP, ENOTDIR, EEXIST: the quarantine
+/// is a link or a file.
 bool is_unusable_place(const Failure& failure) {
   const int code = failure.system_code;
-  return code == EACCES || code == EPERM || code == EROFS || code == EXDEV || code == ELOOP || code == ENOTDIR;
+  return code == EACCES || code == EPERM || code == EROFS || code == EXDEV || code == ELOOP || code == ENOTDIR ||
+         code == EEXIST;
 }
 
 Result<fs::path> move_to_quarantine_in(const fs::path& parent, const fs::path& folder) {
