@@ -53,9 +53,11 @@ Result<std::vector<NativeRegistryEntry>> lock_and_recover(BundleOperation& opera
   return records;
 }
 
-/// The folder is the very installation that the registry knows, and its user files can be kept.
+/// The folder is the very installation that the registry knows, and its user files can be kept. One with a spoilt
+/// manifest is set aside as a whole.
 Result<void> check_retired_folder(const InstallRun& run, const NativeRegistryEntry& record) {
   const auto folder = run.community / record.package_name;
+  if (has_spoilt_manifest(folder)) return {};
   TRY(const auto manifest, read_bounded_json_file(folder / install_manifest_name, limits::install_manifest,
                                                   "Retired bundle install manifest"));
   if (manifest.text("id") != run.request.addon_id ||

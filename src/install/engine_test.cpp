@@ -595,6 +595,18 @@ TEST_F(Engine, RetiresOnlyItsOwnInstallation) {
   EXPECT_THAT(recorded_packages(), UnorderedElementsAre("A", "B", "C elsewhere"));
 }
 
+TEST_F(Engine, SetsARetiredPackageWithAnEmptyManifestAsideAsAWhole) {
+  ASSERT_EQ(install(bundle_1), "");
+  simulator.write(fs::path("C") / install_manifest_name, "");
+  simulator.write("C/mine.txt", "mine");
+  quarantine_paths().clear();
+  EXPECT_EQ(install(bundle_2), "");
+  EXPECT_THAT(recorded_packages(), UnorderedElementsAre("A", "B"));
+  EXPECT_FALSE(is_present(community / "C"));
+  ASSERT_EQ(quarantine_paths().size(), 1u);
+  EXPECT_EQ(read_file(fs::path(quarantine_paths()[0]) / "mine.txt", 9).value_or(""), "mine");
+}
+
 TEST_F(Engine, StopsWhenTheBundleGainsAPackageWhileItTakesItsLocks) {
   ASSERT_EQ(install(bundle_1), "");
   auto unlocked = read_native_registry().value().document.entries.front();

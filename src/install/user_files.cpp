@@ -23,6 +23,11 @@ std::optional<std::string> read_adopted_addon_id(const fs::path& package_folder)
   return managed && managed->size() == 1 ? manifest->text("id") : std::nullopt;
 }
 
+bool has_spoilt_manifest(const fs::path& package_folder) {
+  const auto manifest = read_bounded_json_file(package_folder / install_manifest_name, limits::install_manifest, "");
+  return !manifest && !manifest.error().system_code;
+}
+
 UserFileCarrier::UserFileCarrier(std::string package_name, fs::path staging, const std::vector<std::string>& brought,
                                  bool in_adopted_bundle)
     : package_name_(std::move(package_name)), staging_(std::move(staging)), in_adopted_bundle_(in_adopted_bundle) {
@@ -43,11 +48,10 @@ Result<void> UserFileCarrier::catch_up(const fs::path& backup) {
 Result<std::vector<std::string>> UserFileCarrier::managed_files_of(const fs::path& previous) const {
   auto listed = read_managed_file_manifest(previous, package_name_);
   const bool unmanaged = !listed && is_not_found(listed.error());
-  // A manifest that is no JSON, such as the empty file of an interrupted copy, tells no more than none in an adopted
-  // copy.
-  const bool is_spoilt =
-      !listed && !listed.error().system_code && !read_optional_json_document(previous / install_manifest_name);
-  if (is_spoilt || (unmanaged ? in_adopted_bundle_ : listed && read_adopted_addon_id(previous))) return brought_;
+  const bool tells_nothing = listed      ? read_adopted_addon_id(previous).has_value()
+                             : unmanaged ? in_adopted_bundle_
+                                         : has_spoilt_manifest(previous);
+  if (tells_nothing) return brought_;
   return unmanaged ? std::vector<std::string>() : listed;
 }
 
@@ -74,6 +78,7 @@ Result<bool> UserFileCarrier::update(const fs::path& previous) {
 
 Result<void> recreate_bundle_folder(const fs::path& source, const fs::path& package_folder,
                                     const std::string& package_name) {
+  if (has_spoilt_manifest(source)) return {};
   TRY(const auto managed, read_managed_file_manifest(source, package_name));
   TRY(const auto user_files, inventory_managed_folder_except(source, managed));
   if (user_files.empty()) return {};
