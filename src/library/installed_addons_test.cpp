@@ -74,6 +74,14 @@ TEST_F(InstalledAddons, StayWhileTheirTestHoldsThem) {
   EXPECT_EQ(listed(), "");
 }
 
+TEST_F(InstalledAddons, GoWithTheirFolderWhenNoTestCanHoldThem) {
+  simulator_.write("another", "");
+  simulator_.install("demo", {"a"}, R"("catalogId":"review-candidate:odd")");
+  EXPECT_EQ(listed(), "demo 1.0 unknown, ");
+  fs::remove_all(community_ / "demo");
+  EXPECT_EQ(listed(), "");
+}
+
 TEST_F(InstalledAddons, AreListedWhenTheRegistryCannotBeWritten) {
   simulator_.install("demo", {"a"});
   set_change_hook([](std::string_view, const fs::path&) { return ENOSPC; });
