@@ -78,7 +78,8 @@ void keep_tested_packages(const std::vector<NativeRegistryEntry>& recorded, Pack
   const auto has_moved = [&](const NativeRegistryEntry& entry) {
     return std::ranges::any_of(folders, [&](const auto& found) {
       const PackageFolder& folder = found.second;
-      return folder.kind == PackageFolder::managed && folder.entry.installation_id == entry.installation_id;
+      return folder.kind == PackageFolder::managed && folder.entry.installation_id == entry.installation_id &&
+             folder.entry.catalog_id == entry.catalog_id;  // not a copy of the version that the test has replaced
     });
   };
   for (const auto& entry : recorded) {

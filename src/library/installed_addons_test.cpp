@@ -63,15 +63,16 @@ TEST_F(InstalledAddons, AreThoseThatStandInTheCommunityFolders) {
 /// Without its record, nothing would lead to the end of the test.
 TEST_F(InstalledAddons, StayWhileTheirTestHoldsThem) {
   const std::string candidate = "0a000000-0000-4000-8000-000000000001";
-  simulator_.install("demo", {"a"}, fmt::format(R"("catalogId":"review-candidate:{}")", candidate));
+  const auto same_id = R"("installationId":"00000000-0000-4000-8000-000000000001")";
+  simulator_.install("demo", {"a"}, fmt::format(R"({},"catalogId":"review-candidate:{}")", same_id, candidate));
   EXPECT_EQ(listed(), "demo 1.0 unknown, ");
   ASSERT_TRUE(write_reviewer_state({.candidate_id = candidate}));
   fs::remove_all(community_ / "demo");
   EXPECT_EQ(listed(), "demo 1.0 unknown, ");
-  simulator_.write("another", "");
-  EXPECT_EQ(listed(), "demo 1.0 unknown, ");
+  simulator_.install("copy", {"a"}, same_id, "0.9");
+  EXPECT_EQ(listed(), "demo 1.0 unknown, copy 0.9 unknown, ") << "of the version before the test";
   ASSERT_TRUE(clear_reviewer_state(candidate));
-  EXPECT_EQ(listed(), "");
+  EXPECT_EQ(listed(), "copy 0.9 unknown, ");
 }
 
 TEST_F(InstalledAddons, GoWithTheirFolderWhenNoTestCanHoldThem) {
