@@ -50,6 +50,12 @@ describe('the list', () => {
     expect(ids().slice(20)).toEqual(['failed', 'tuned'])
   })
 
+  test('never shows a reviewer’s test by a failure that a later try has overcome', () => {
+    for (const status of ['error', 'done'] as const) addOperation(operation({ id: status, candidateId: 'c', status }))
+    for (let i = 0; i < 30; i++) addOperation(operation({ id: `d${i}`, status: 'done' }))
+    expect(hub.getState().operations.find(({ candidateId }) => candidateId === 'c')?.status).toBe('done')
+  })
+
   test('keeps the early failures of a batch until it has ended', () => {
     addOperation(operation({ id: 'batch', action: 'queue', addonId: 'queue' }))
     for (let i = 0; i < 30; i++)

@@ -20,15 +20,16 @@ const keptOfEachStatus = 20
 
 /**
  * Successes never push out a failure, and what names the user's own files stays. So do all failures of a batch for as
- * long as it runs.
+ * long as it runs, and the records of a reviewer's tests: the newest tells how a test went, not an older failure.
  */
 const trimmed = (operations: readonly OperationRecord[]): OperationRecord[] => {
   const running = new Set<string | undefined>(operations.filter(isRunning).map(({ id }) => id))
   const counts = { running: 0, done: 0, error: 0, cancelled: 0 }
   return operations.filter(
-    ({ id, status, parentOperationId, quarantinePaths }) =>
+    ({ id, status, parentOperationId, candidateId, quarantinePaths }) =>
       ++counts[status] <= keptOfEachStatus ||
       running.has(id) ||
+      candidateId !== undefined ||
       quarantinePaths !== undefined ||
       (status === 'error' && running.has(parentOperationId)),
   )
