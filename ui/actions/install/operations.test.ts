@@ -163,6 +163,9 @@ describe('success toasts', () => {
     toasts.receive(done('6', '5'))
     toasts.dismiss('1')
     expect(shown(toasts)).toEqual(['2', '3', '5'])
+    toasts.receive(done(...Array.from({ length: 90 }, (_, i) => `${99 - i}`), '5'))
+    for (const id of ['2', '3', '5']) toasts.dismiss(id)
+    expect(shown(toasts)).toEqual(['80', '81', '82'])
   })
 
   test('stay while someone reads them, for as long as was left', () => {
