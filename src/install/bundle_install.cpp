@@ -53,13 +53,14 @@ Result<std::vector<NativeRegistryEntry>> lock_and_recover(BundleOperation& opera
   return records;
 }
 
-/// The folder is the very installation that the registry knows, and its user files can be kept. One with a spoilt
+/// The folder is the very installation that the registry knows, and its user files can be kept. One with a malformed
 /// manifest is set aside as a whole.
 Result<void> check_retired_folder(const InstallRun& run, const NativeRegistryEntry& record) {
   const auto folder = run.community / record.package_name;
-  if (has_spoilt_manifest(folder)) return {};
-  TRY(const auto manifest, read_bounded_json_file(folder / install_manifest_name, limits::install_manifest,
-                                                  "Retired bundle install manifest"));
+  auto document = read_bounded_json_file(folder / install_manifest_name, limits::install_manifest,
+                                         "Retired bundle install manifest");
+  if (!document && has_malformed_manifest(folder)) return {};
+  TRY(const auto manifest, std::move(document));
   if (manifest.text("id") != run.request.addon_id ||
       !ascii_case_insensitive_equals(manifest.text("packageName").value_or(""), record.package_name) ||
       read_manifest_installation_id(&manifest) != record.installation_id)

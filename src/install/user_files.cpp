@@ -23,7 +23,7 @@ std::optional<std::string> read_adopted_addon_id(const fs::path& package_folder)
   return managed && managed->size() == 1 ? manifest->text("id") : std::nullopt;
 }
 
-bool has_spoilt_manifest(const fs::path& package_folder) {
+bool has_malformed_manifest(const fs::path& package_folder) {
   const auto manifest = read_bounded_json_file(package_folder / install_manifest_name, limits::install_manifest, "");
   return !manifest && !manifest.error().system_code;
 }
@@ -47,12 +47,10 @@ Result<void> UserFileCarrier::catch_up(const fs::path& backup) {
 
 Result<std::vector<std::string>> UserFileCarrier::managed_files_of(const fs::path& previous) const {
   auto listed = read_managed_file_manifest(previous, package_name_);
-  const bool unmanaged = !listed && is_not_found(listed.error());
-  const bool tells_nothing = listed      ? read_adopted_addon_id(previous).has_value()
-                             : unmanaged ? in_adopted_bundle_
-                                         : has_spoilt_manifest(previous);
-  if (tells_nothing) return brought_;
-  return unmanaged ? std::vector<std::string>() : listed;
+  if (listed && !read_adopted_addon_id(previous)) return listed;
+  if (!listed && is_not_found(listed.error())) return in_adopted_bundle_ ? brought_ : std::vector<std::string>();
+  if (!listed && !has_malformed_manifest(previous)) return listed;
+  return brought_;
 }
 
 Result<bool> UserFileCarrier::update(const fs::path& previous) {
@@ -78,8 +76,9 @@ Result<bool> UserFileCarrier::update(const fs::path& previous) {
 
 Result<void> recreate_bundle_folder(const fs::path& source, const fs::path& package_folder,
                                     const std::string& package_name) {
-  if (has_spoilt_manifest(source)) return {};
-  TRY(const auto managed, read_managed_file_manifest(source, package_name));
+  auto listed = read_managed_file_manifest(source, package_name);
+  if (!listed && has_malformed_manifest(source)) return {};
+  TRY(const auto managed, std::move(listed));
   TRY(const auto user_files, inventory_managed_folder_except(source, managed));
   if (user_files.empty()) return {};
   TRY(create_folders(package_folder).or_say("Unable to recreate bundle folder for unmanaged files: "));

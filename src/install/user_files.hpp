@@ -9,9 +9,9 @@ namespace hub {
 /// The add-on as which the folder was adopted; nothing for a folder that the Hub installed or does not know.
 std::optional<std::string> read_adopted_addon_id(const fs::path& package_folder);
 
-/// Whether its install manifest is there, but no JSON: an interrupted copy leaves an empty file. Such a folder tells no
-/// more of its files than an adopted copy.
-bool has_spoilt_manifest(const fs::path& package_folder);
+/// Whether its install manifest exists, but is not JSON: an interrupted copy leaves an empty file. Nothing says then
+/// which files are the add-on's, as in an adopted copy.
+bool has_malformed_manifest(const fs::path& package_folder);
 
 /// Links or copies the user's files from the previous version of a package into its staging folder.
 ///
@@ -51,7 +51,7 @@ class UserFileCarrier {
 };
 
 /// Makes a new package folder with the user's files of `source`, a package that was moved aside, and flushes it.
-/// Creates nothing when there are none, or when a spoilt manifest leaves open which they are: they stay in `source`.
+/// Creates nothing when there are none. Where the manifest is malformed, they stay in `source`.
 Result<void> recreate_bundle_folder(const fs::path& source, const fs::path& package_folder,
                                     const std::string& package_name);
 

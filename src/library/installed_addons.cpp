@@ -86,7 +86,7 @@ void keep_tested_packages(const std::vector<NativeRegistryEntry>& recorded, Pack
     auto& kind = folders[place_of(entry)].kind;
     const auto& id = entry.catalog_id;
     if (kind > PackageFolder::away || !id || !id->starts_with(private_catalog_prefix) || has_moved(entry)) continue;
-    const auto test = reviewer_state_file_path(id->substr(private_catalog_prefix.size()));  // fails for an odd id
+    const auto test = reviewer_state_file_path(id->substr(private_catalog_prefix.size()));  // fails unless it is a UUID
     if (test && path_exists(*test).value_or(true)) kind = PackageFolder::unreadable;
   }
 }

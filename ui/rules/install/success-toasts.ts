@@ -4,7 +4,7 @@ import type { OperationRecord } from './operation-record'
 
 const shownMs = 7_000
 const shownAtOnce = 3
-const mostWaiting = 20
+const maxWaiting = 20
 
 const isConfirmed = ({ status, notifyOnSuccess, action }: OperationRecord) =>
   status === 'done' && (notifyOnSuccess ?? (action !== 'queue' && action !== 'link'))
@@ -55,10 +55,10 @@ export const createSuccessToasts = (atStart: readonly OperationRecord[]) => {
       const fresh = operations.filter((record) => isConfirmed(record) && !seen.has(record.id))
       seen = finishedIds(operations)
       if (fresh.length === 0) return
-      // Those that left the activity unshown are dropped, and all but the newest: after a large batch they would go on
-      // for many minutes.
-      waiting = [...waiting.filter(({ id }) => clocks.has(id) || seen.has(id)), ...fresh.reverse()].filter(
-        ({ id }, position, all) => clocks.has(id) || position >= all.length - mostWaiting,
+      // Only the newest wait, and only while the activity lists them: a large batch would go on for many minutes.
+      const listed = waiting.filter(({ id }) => clocks.has(id) || seen.has(id))
+      waiting = [...listed, ...fresh.reverse()].filter(
+        ({ id }, position, all) => clocks.has(id) || position >= all.length - maxWaiting,
       )
       update()
     },
