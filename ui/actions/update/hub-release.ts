@@ -161,9 +161,9 @@ export const downloadHubUpdate = async (): Promise<void> => {
       message: translate('Téléchargement de la mise à jour du Hub.'),
       detail: `${platform.fileName} - ${formatFileSize(platform.sizeBytes)}`,
     })
-    const end = (status: 'done' | 'error' | 'cancelled', integrity: IntegrityCheck) => {
+    const end = (status: 'done' | 'error' | 'cancelled', integrity: IntegrityCheck, message = integrity.message) => {
       setIntegrity(started, integrity)
-      operation.finish(status, integrity.message, releaseDetail(withIntegrity(started, integrity)))
+      operation.finish(status, message, releaseDetail(withIntegrity(started, integrity)))
     }
     try {
       end('done', await prepareInstaller(record.id, started))
@@ -172,7 +172,8 @@ export const downloadHubUpdate = async (): Promise<void> => {
       const text = errorText(failure) || translate('erreur inconnue')
       const isCancelled = isCancellation(text)
       const message = isCancelled ? 'Preparation installeur annulee.' : `Verification installeur echouee (${text}).`
-      end(isCancelled ? 'cancelled' : 'error', { status: 'unavailable', progress: 100, message })
+      const shown = isCancelled ? 'Opération annulée.' : 'Le téléchargement n’a pas abouti. Vous pouvez réessayer.'
+      end(isCancelled ? 'cancelled' : 'error', { status: 'unavailable', progress: 100, message }, translate(shown))
     }
   })
   refreshInstallerCacheStatus()

@@ -125,7 +125,7 @@ export const operationMessage = (record: OperationRecord): string => {
   const { message, detail, status, cancelRequested } = record
   if (isRunning(record) && cancelRequested) return translate('Annulation en cours…')
   if (status === 'error') {
-    const text = `${message}\n${detail ?? ''}`
+    const text = `${message}\n${detail ?? ''}`.replace(/SHA-256 [0-9a-f]{64}/, '') // the published digest of a Hub update
     const friendly =
       friendlyOperationError(text) ?? firstMatch(failureRules, text) ?? firstMatch(blockedByDiagnostic, message)
     if (friendly) return friendly

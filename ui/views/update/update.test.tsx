@@ -6,6 +6,7 @@ import { checkForHubUpdate, installHubUpdate, refreshHubRelease } from '../../ac
 import { receiveEvents } from '../../bridge/host'
 import { type FakeNative, fakeNative } from '../../bridge/testing/native'
 import { setLanguagePreference } from '../../i18n/language'
+import { operationMessage } from '../../rules/install/progress'
 import { mayStart, setWork } from '../../state/busy'
 import { hub, initialState } from '../../state/hub-state'
 import { HubVersionFold } from '../settings/HubVersionFold'
@@ -70,15 +71,22 @@ test('a download shows its progress under a plain badge, and its installer is th
   await notice().findByRole('button', { name: 'Installer et redémarrer' })
 })
 
+const failed = 'Le téléchargement n’a pas abouti. Vous pouvez réessayer.'
 test.each([
-  ['another file', () => ({ ...prepared, sha256: 'b'.repeat(64) }), 'error'],
-  ['no answer', () => null, 'error'],
-  ['a cancellation', () => Promise.reject(new Error('Operation cancelled by user.')), 'cancelled'],
-])('a download that ends with %s can be tried again, and launches nothing', async (_, answer, status) => {
+  ['another file', () => ({ ...prepared, sha256: 'b'.repeat(64) }), 'error', failed],
+  ['no answer', () => null, 'error', failed],
+  [
+    'a cancellation',
+    () => Promise.reject(new Error('Operation cancelled by user.')),
+    'cancelled',
+    'Opération annulée.',
+  ],
+])('a download that ends with %s can be tried again, and launches nothing', async (_, answer, status, message) => {
   native.answers.prepare_verified_hub_update = answer
   await press('Télécharger')
   await notice().findByRole('button', { name: 'Réessayer' })
   expect(statuses()[0]).toBe(status)
+  expect(hub.getState().operations.slice(0, 1).map(operationMessage)).toEqual([message])
   await act(installHubUpdate)
   expect(native.commands()).not.toContain('launch_verified_hub_update')
 })
