@@ -245,8 +245,8 @@ export default {
   "Le package {0} n'a aucune destination installable.": 'Package {0} has no installable destination.',
   'Non installé': 'Not installed',
   'Version installée {0}, catalogue {1}.': 'Installed version {0}, catalogue {1}.',
-  'Cette installation nécessite une réparation. Les fichiers que vous avez modifiés seront mis de côté.':
-    'This installation needs repair. Files that you have changed will be set aside.',
+  'Cette installation nécessite une réparation. Les fichiers que vous avez modifiés, sauf layout.json, seront mis de côté.':
+    'This installation needs repair. Files that you have changed, except layout.json, will be set aside.',
   'Installation présente sur ce PC. Ouvrez la fiche pour charger ses informations de vérification.':
     'Installed on this PC. Open the details to load its verification information.',
   'Les informations d’installation seront chargées à l’ouverture de la fiche.':
@@ -263,8 +263,8 @@ export default {
   Intégrité: 'Integrity',
   '{0} fichier(s) requis validés dans Community.': '{0} required file(s) validated in Community.',
   '{0} fichier(s) attendu(s) suivis par le registre local.': '{0} expected file(s) tracked by the local registry.',
-  'Scan disque : {0} fichier(s) géré(s) ne correspondent plus à leur SHA-256 publié. Une réparation les mettra de côté.':
-    'Disk scan: {0} managed file(s) no longer match their published SHA-256. A repair will set them aside.',
+  'Scan disque : {0} fichier(s) géré(s) ne correspondent plus à leur SHA-256 publié. Une réparation les mettra de côté, sauf layout.json.':
+    'Disk scan: {0} managed file(s) no longer match their published SHA-256. A repair will set them aside, except layout.json.',
   'Scan disque : {0} fichier(s) requis absent(s) dans Community.':
     'Disk scan: {0} required file(s) missing from Community.',
   'Le Hub ne connaît pas encore les fichiers de cette copie. « Réparer » installe ceux de Talvena et garde vos ajouts.':
@@ -361,8 +361,8 @@ export default {
   'Le Hub ne peut pas confirmer que l’installation est complète. La réparation est indisponible pour le moment.':
     'The Hub cannot confirm that the installation is complete. Repair is unavailable at the moment.',
   'Réparation nécessaire': 'Repair needed',
-  'Le Hub ne peut pas confirmer que l’installation est complète. Utilisez Réparer pour restaurer l’add-on : les fichiers que vous avez modifiés seront mis de côté.':
-    'The Hub cannot confirm that the installation is complete. Use Repair to restore the add-on: files that you have changed will be set aside.',
+  'Le Hub ne peut pas confirmer que l’installation est complète. Utilisez Réparer pour restaurer l’add-on : les fichiers que vous avez modifiés, sauf layout.json, seront mis de côté.':
+    'The Hub cannot confirm that the installation is complete. Use Repair to restore the add-on: files that you have changed, except layout.json, will be set aside.',
   'Mise à jour disponible': 'Update available',
   'Une version plus récente de cet add-on est disponible.': 'A newer version of this add-on is available.',
   'Le Hub tentera aussi d’installer cet élément associé. S’il est indisponible, l’installation de l’add-on choisi pourra continuer.':

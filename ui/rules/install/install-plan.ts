@@ -184,7 +184,7 @@ const repairDisplay = (canRepair: boolean) =>
     ? {
         label: translate('Réparation nécessaire'),
         message: translate(
-          'Le Hub ne peut pas confirmer que l’installation est complète. Utilisez Réparer pour restaurer l’add-on : les fichiers que vous avez modifiés seront mis de côté.',
+          'Le Hub ne peut pas confirmer que l’installation est complète. Utilisez Réparer pour restaurer l’add-on : les fichiers que vous avez modifiés, sauf layout.json, seront mis de côté.',
         ),
       }
     : {

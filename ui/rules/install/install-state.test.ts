@@ -118,7 +118,7 @@ test.each<[string, Partial<NativeRegistryEntry> | undefined, DiskCheck | undefin
     'a changed file',
     {},
     disk({ corruptFiles: ['pkg/a'], missingFiles: ['pkg/b'] }),
-    'repair warning: Scan disque : 1 fichier(s) géré(s) ne correspondent plus à leur SHA-256 publié. Une réparation les mettra de côté.',
+    'repair warning: Scan disque : 1 fichier(s) géré(s) ne correspondent plus à leur SHA-256 publié. Une réparation les mettra de côté, sauf layout.json.',
   ],
   [
     'a folder that is gone',

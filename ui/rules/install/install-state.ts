@@ -82,7 +82,7 @@ export const isNewerThanCatalogue = (addon: CatalogAddon, entry: NativeRegistryE
 const missingFilesText = (files: Files, adoptedOnly: boolean): string => {
   if (files.diskCorruptFiles.length > 0) {
     return translate(
-      'Scan disque : {0} fichier(s) géré(s) ne correspondent plus à leur SHA-256 publié. Une réparation les mettra de côté.',
+      'Scan disque : {0} fichier(s) géré(s) ne correspondent plus à leur SHA-256 publié. Une réparation les mettra de côté, sauf layout.json.',
       files.diskCorruptFiles.length,
     )
   }
@@ -136,7 +136,7 @@ const cardState = (addon: CatalogAddon, entry: NativeRegistryEntry | undefined, 
       ...files,
       ...repairVerdict(true),
       message: translate(
-        'Cette installation nécessite une réparation. Les fichiers que vous avez modifiés seront mis de côté.',
+        'Cette installation nécessite une réparation. Les fichiers que vous avez modifiés, sauf layout.json, seront mis de côté.',
       ),
     }
   }
