@@ -72,8 +72,8 @@ bool is_left_behind(const NativeRegistryEntry& entry, const std::vector<Communit
   });
 }
 
-/// A version under test stays as it was recorded when its folder is missing, unless it has moved: only its record leads
-/// to the end of the test, which keeps the add-on locked.
+/// A version under test stays as it was recorded when its folder is missing or another version's, unless it has moved:
+/// only its record leads to the end of the test, which keeps the add-on locked.
 void keep_tested_packages(const std::vector<NativeRegistryEntry>& recorded, PackageFolders& folders) {
   const auto has_moved = [&](const NativeRegistryEntry& entry) {
     return std::ranges::any_of(folders, [&](const auto& found) {
@@ -83,11 +83,13 @@ void keep_tested_packages(const std::vector<NativeRegistryEntry>& recorded, Pack
     });
   };
   for (const auto& entry : recorded) {
-    auto& kind = folders[place_of(entry)].kind;
+    auto& folder = folders[place_of(entry)];
     const auto& id = entry.catalog_id;
-    if (kind > PackageFolder::away || !id || !id->starts_with(private_catalog_prefix) || has_moved(entry)) continue;
+    const bool stands =
+        folder.kind == PackageFolder::managed ? folder.entry.catalog_id == id : folder.kind > PackageFolder::away;
+    if (stands || !id || !id->starts_with(private_catalog_prefix) || has_moved(entry)) continue;
     const auto test = reviewer_state_file_path(id->substr(private_catalog_prefix.size()));  // fails unless it is a UUID
-    if (test && path_exists(*test).value_or(true)) kind = PackageFolder::unreadable;
+    if (test && path_exists(*test).value_or(true)) folder.kind = PackageFolder::unreadable;
   }
 }
 

@@ -69,6 +69,9 @@ TEST_F(InstalledAddons, StayWhileTheirTestHoldsThem) {
   ASSERT_TRUE(write_reviewer_state({.candidate_id = candidate}));
   fs::remove_all(community_ / "demo");
   EXPECT_EQ(listed(), "demo 1.0 unknown, ");
+  simulator_.install("demo", {"a"}, same_id, "0.9");
+  EXPECT_EQ(listed(), "demo 1.0 unknown, ") << "with the user's copy of the former version in its place";
+  fs::remove_all(community_ / "demo");
   simulator_.install("copy", {"a"}, same_id, "0.9");
   EXPECT_EQ(listed(), "demo 1.0 unknown, copy 0.9 unknown, ") << "of the version before the test";
   ASSERT_TRUE(clear_reviewer_state(candidate));
