@@ -129,14 +129,15 @@ Result<NativeRegistry> parse_native_registry(std::string_view bytes, const Entry
 
 Result<NativeRegistry> read_native_registry(const EntryFilter& keep) {
   TRY(const auto folder, resolve_registry_folder());
-  auto registry = load(folder / "installed.json", keep);
+  const auto file = folder / "installed.json";
+  auto registry = load(file, keep);
   if (registry) {
     registry->is_backed_up = false;
     return registry;
   }
   const bool absent = is_not_found(registry.error());
   if (!absent && registry.error().system_code)
-    return std::move(registry).or_say("Unable to read native install registry: ");
+    return std::move(registry).or_say(fmt::format("Unable to read native install registry \"{}\": ", utf8_text(file)));
 
   auto backup = load(folder / "installed.json.bak", keep);
   if (backup) {
@@ -148,7 +149,8 @@ Result<NativeRegistry> read_native_registry(const EntryFilter& keep) {
   if (!absent)
     return fail("{} The backup registry is also unusable: {}", registry.error().message, backup.error().message);
   if (is_not_found(backup.error())) return empty_native_registry();
-  return unreadable ? std::move(backup).or_say("Unable to read native install registry backup: ") : backup;
+  if (!unreadable) return backup;
+  return std::move(backup).or_say(fmt::format("Unable to read native install registry \"{}.bak\": ", utf8_text(file)));
 }
 
 std::optional<RegistryRevision> native_registry_revision() {

@@ -78,11 +78,11 @@ TEST_F(RegistryFile, IsRefusedWhenLargerThanItsWriterAllows) {
 TEST_F(RegistryFile, IsNotReplacedByItsBackupWhenItCannotBeOpened) {
   put("installed.json.bak", document("old"));
   fs::create_directory(folder_ / "installed.json");
-  EXPECT_TRUE(reading().starts_with("Unable to read native install registry: ")) << reading();
+  EXPECT_TRUE(reading().contains("/installed.json\": ")) << reading();
   fs::remove(folder_ / "installed.json");
   fs::rename(folder_ / "installed.json.bak", folder_ / "aside");
   fs::create_directory(folder_ / "installed.json.bak");
-  EXPECT_TRUE(reading().starts_with("Unable to read native install registry backup: ")) << reading();
+  EXPECT_TRUE(reading().contains("/installed.json.bak\": ")) << reading();
 }
 
 TEST_F(RegistryFile, RepairsWhatOlderVersionsWrote) {

@@ -102,16 +102,19 @@ const inSeveral = {
   'failed before a response was received': 2,
   'hub-download-ticket-': 3,
   'inspect creator documentation': 4,
+  'install this candidate in community before': 2,
   'launch and then fully close microsoft flight simulator': 2,
   'network unavailable': 2,
   'package cache': 3,
   'package connection was interrupted': 2,
+  'requested installation identity does not match': 2,
   'returned a web page': 4,
   'reviewer snapshot': 4,
   'rollback also failed': 3,
   simulator_running: 2,
   'temporarily unavailable': 3,
   'unable to open #': 2,
+  'unable to read native install registry "': 2,
 }
 const general = 5
 

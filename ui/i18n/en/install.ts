@@ -549,6 +549,12 @@ export default {
     'The Hub cannot save the catalogue. Check that you can write to your home folder, then try again.',
   'Le catalogue est devenu trop volumineux pour cette version du Hub. Mettez le Hub à jour.':
     'The catalogue has become too large for this version of the Hub. Update the Hub.',
+  'Le Hub ne peut pas lire le fichier « {0} ». Modifiez ses autorisations et celles de son dossier, ou renommez-le, puis réessayez.':
+    'The Hub cannot read the file “{0}”. Change its permissions and those of its folder, or rename it, then try again.',
+  'Le dossier de cet add-on a changé sans le Hub. Réparez l’add-on, puis réessayez. Si la réparation est impossible, déplacez ce dossier hors de Community, puis actualisez la liste.':
+    'This add-on’s folder was changed without the Hub. Repair the add-on, then try again. If it cannot be repaired, move this folder out of Community, then refresh the list.',
+  'Aucun test de cette version n’est en cours. Installez-la ou, si elle est déjà installée, choisissez « Abandonner et restaurer l’état précédent ».':
+    'This version is not being tested. Install it or, if it is installed already, choose “Abandon and restore the previous state”.',
   'Le Hub ne peut pas lire le fichier « {0} ». S’il est endommagé, supprimez-le, puis actualisez le catalogue.':
     'The Hub cannot read the file “{0}”. If it is damaged, delete it, then refresh the catalogue.',
   'Un pare-feu, un antivirus ou un réseau public a remplacé le certificat de Talvena. Autorisez le Hub ou changez de réseau, puis réessayez. Vérifiez aussi la date de cet ordinateur.':

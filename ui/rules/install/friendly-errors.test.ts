@@ -39,6 +39,11 @@ test.each([
     'Unable to finalize the test: Managed file is missing: fjord/a.txt.',
     /modifié : fjord\/a\.txt\. .* un nouvel essai/,
   ],
+  ['The requested installation identity does not match this package target.', /^Le dossier .* Réparez l’add-on/],
+  [
+    'Unable to read native install registry "/home/a/Registry/installed.json": Permission denied (os error 13)',
+    /« \/home\/a\/Registry\/installed\.json »\. Modifiez/,
+  ],
   ['Compact catalog changed; refresh before retrying.', /^Les informations d’installation ont changé/],
   ['Publication is absent from the current compact catalog.', /^Cette version n’est plus disponible/],
   ['Another native operation is already using this reviewer candidate.', /^Une opération est en cours/],

@@ -46,6 +46,10 @@ const localRules: ErrorRules = [
     'Le Hub ne peut pas lire le fichier « {0} ». S’il est endommagé, supprimez-le, puis actualisez le catalogue.',
   ],
   [
+    /Unable to read native install registry "(.+?)"/, // it is root's after a start with sudo
+    'Le Hub ne peut pas lire le fichier « {0} ». Modifiez ses autorisations et celles de son dossier, ou renommez-le, puis réessayez.',
+  ],
+  [
     /untrusted certificate/,
     'Un pare-feu, un antivirus ou un réseau public a remplacé le certificat de Talvena. Autorisez le Hub ou changez de réseau, puis réessayez. Vérifiez aussi la date de cet ordinateur.',
   ],
@@ -85,6 +89,10 @@ const operationRules: ErrorRules = [
     /Community subdirectory must be a real directory/,
     'Le dossier de cet add-on dans Community est un lien vers un autre emplacement. Remplacez le lien par le dossier lui-même, puis réessayez.',
   ],
+  [
+    /requested installation identity does not match|Bundle (?:install manifest is unavailable|package manifest is missing)/,
+    'Le dossier de cet add-on a changé sans le Hub. Réparez l’add-on, puis réessayez. Si la réparation est impossible, déplacez ce dossier hors de Community, puis actualisez la liste.',
+  ],
   [/Package folder does not exist/, 'Ce dossier n’est plus dans Community. Relancez « Détecter les add-ons ».'],
   [
     /The conflicting folder (.+?) differs from this package in letter case/,
@@ -110,6 +118,10 @@ const operationRules: ErrorRules = [
   [
     /Launch and then fully close Microsoft Flight Simulator/,
     'Essayez d’abord l’add-on : lancez Microsoft Flight Simulator, puis fermez-le complètement avant de finaliser le test. Laissez le Hub ouvert pendant votre essai.',
+  ],
+  [
+    /Install this candidate in Community before/,
+    'Aucun test de cette version n’est en cours. Installez-la ou, si elle est déjà installée, choisissez « Abandonner et restaurer l’état précédent ».',
   ],
   [
     /exact published (?:predecessor|version required by this update)/,
