@@ -4,6 +4,7 @@ import type { LogicalTarget, SimulatorId } from '../../bridge/records'
 import { list } from './values'
 
 export const simulatorIds = ['msfs-2020', 'msfs-2024'] as const satisfies SimulatorId[]
+export const simulatorNames = { 'msfs-2020': 'MSFS 2020', 'msfs-2024': 'MSFS 2024' } as const
 export const logicalTargets = [
   'msfs-2020-community',
   'msfs-2024-community',

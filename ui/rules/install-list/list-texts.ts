@@ -3,8 +3,8 @@ import type { QueueItem, QueueState, SelectedTarget } from '../../bridge/records
 import { translate } from '../../i18n/translate'
 import { errorText } from '../../lib/text-rules'
 import type { CatalogAddon } from '../catalog/addon'
+import { simulatorNames } from '../catalog/simulators'
 import { type ErrorRules, firstMatch, friendlyOperationError, localCause } from '../install/friendly-errors'
-import { simulatorNames } from '../install/words'
 import {
   destinationsKey,
   findQueuedAddon,

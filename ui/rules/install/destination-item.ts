@@ -2,10 +2,10 @@
 import type { NativeRegistryEntry, SelectedTarget } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { type CatalogAddon, isHydratable, isUnhydratedCard, signedTargetsOf } from '../catalog/addon'
+import { simulatorNames } from '../catalog/simulators'
 import { installBlockReason } from './install-plan'
 import { groupIntegrityState, needsRepair } from './install-state'
 import { entriesOn, type InstalledRegistry, isPrivateCandidateRecord, rootFolderOf } from './installations'
-import { simulatorNames } from './words'
 
 export type InstallAction = 'install' | 'update' | 'repair'
 

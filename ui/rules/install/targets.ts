@@ -9,8 +9,7 @@ import type {
 } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { isNative, nativeModeMarker } from '../../lib/settings'
-import { logicalTargets, simulatorIds } from '../catalog/simulators'
-import { simulatorNames } from './words'
+import { logicalTargets, simulatorIds, simulatorNames } from '../catalog/simulators'
 
 export const isSimulatorId = (id: unknown): id is SimulatorId => simulatorIds.some((known) => known === id)
 

@@ -1,4 +1,4 @@
-// Names of types, simulators and states, as every view of an add-on writes them.
+// Names of types and states, as every view of an add-on writes them.
 import { translate } from '../../i18n/translate'
 import { type CatalogAddon, isHydratable } from '../catalog/addon'
 import type { Installation } from './install-state'
@@ -10,8 +10,6 @@ export const typeNames: Record<CatalogAddon['type'], { one: string; several: str
   livery: { one: 'Livrée', several: 'Livrées' },
   utility: { one: 'Outil', several: 'Utilitaires' },
 }
-
-export const simulatorNames = { 'msfs-2020': 'MSFS 2020', 'msfs-2024': 'MSFS 2024' } as const
 
 type Badge = { tone: 'ok' | 'warning' | 'error' | ''; text: string }
 

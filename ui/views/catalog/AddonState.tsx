@@ -2,9 +2,10 @@ import { Check } from 'lucide-react'
 import type { NativeRegistryEntry, SimulatorId } from '../../bridge/records'
 import { translate } from '../../i18n/translate'
 import { type CatalogAddon, isHydratable } from '../../rules/catalog/addon'
+import { simulatorNames } from '../../rules/catalog/simulators'
 import type { Installation, InstalledAddon } from '../../rules/install/install-state'
 import { isSimulatorId } from '../../rules/install/targets'
-import { simulatorNames, stateBadge } from '../../rules/install/words'
+import { stateBadge } from '../../rules/install/words'
 import { Icon } from '../../widgets/Icon'
 
 type SimulatorBadgeProps = { id: SimulatorId; installed?: boolean; short?: boolean }

@@ -2,6 +2,7 @@ import './target-choice.css'
 import { useState } from 'react'
 import { resolveTargetChoice, runTargetDetection } from '../../actions/install/target-choice'
 import { translate } from '../../i18n/translate'
+import { simulatorNames } from '../../rules/catalog/simulators'
 import type { DestinationOption } from '../../rules/install/destinations'
 import {
   choiceDescription,
@@ -16,7 +17,6 @@ import {
   optionReason,
   type TargetChoice,
 } from '../../rules/install/target-choice'
-import { simulatorNames } from '../../rules/install/words'
 import { useHub } from '../../state/hub-state'
 import { Button } from '../../widgets/Button'
 import { Dialog } from '../../widgets/Dialog'

@@ -4,7 +4,7 @@ import { clearCandidateFocus, reloadCandidates, selectCandidate } from '../../ac
 import type { HubReviewCandidate } from '../../bridge/records'
 import { isPlural } from '../../i18n/format'
 import { translate } from '../../i18n/translate'
-import { simulatorNames } from '../../rules/install/words'
+import { simulatorNames } from '../../rules/catalog/simulators'
 import {
   type CandidateFilters,
   type CandidateState,
