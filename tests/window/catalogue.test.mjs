@@ -63,6 +63,7 @@ describe('a newcomer', () => {
       await hub.click('input[type=search]')
       await hub.press(query)
       await hub.see(query ? '2 add-ons sur 39' : '39 add-ons')
+      await hub.until((count) => document.querySelectorAll('.addon-card').length === count, query ? 2 : 24)
       assert.equal(await topOfList(), top)
       const place = await placeOf('Livrée Solenne pour Sterne 600')
       for (const button of ['.addon-card:nth-child(2) .check', '.selection .icon-button']) {
