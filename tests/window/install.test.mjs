@@ -112,9 +112,12 @@ test('an update and a repair keep the user’s own file; a revoked version is re
     return (await control('GET', '/catalog')).findLast((release) => release.slug === slug)
   }
 
+  const placeOfRow = () => hub.script(() => document.querySelector('.install').getBoundingClientRect().top)
   await control('DELETE', `/catalog/publications/${(await publish('1.1.0')).publicationId}`)
+  const place = await placeOfRow()
   await hub.choose('Mettre à jour')
   await hub.see('Cette version n’est plus disponible', '.strip')
+  assert.equal(await placeOfRow(), place) // or a second click would meet another add-on
 
   await publish('1.2.0')
   await hub.choose('Mettre à jour')

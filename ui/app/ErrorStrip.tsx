@@ -5,6 +5,31 @@ import { useHub } from '../state/hub-state'
 import { clearNotice, openSettings } from '../state/navigation'
 import { Icon } from '../widgets/Icon'
 
+/** How far the page has risen since the last press, because a strip went. */
+let risen = 0
+
+/** The strip doesn't move what was pressed below it, so that a second click meets the same button. */
+const keepPressedInPlace = (strip: HTMLDivElement) => {
+  const page = strip.parentElement
+  const { position, marginBottom } = getComputedStyle(strip)
+  const height = strip.offsetHeight + Number.parseFloat(marginBottom)
+  const pressed = document.activeElement ?? strip // or what has opened since, such as the activity drawer
+  const isBelow = strip.compareDocumentPosition(pressed) & Node.DOCUMENT_POSITION_FOLLOWING
+  const isSticky = position === 'sticky'
+  const wouldCover = isSticky && page?.contains(pressed) && pressed.getBoundingClientRect().top < 2 * height
+  const wouldLeaveView = !isSticky && strip.getBoundingClientRect().bottom > 0
+  if (isBelow && !wouldCover && !wouldLeaveView) {
+    strip.classList.add('scrolled')
+    scrollBy(0, height - risen)
+  }
+  return () => {
+    const top = scrollY
+    scrollBy(0, -height)
+    risen = height - (top - scrollY)
+    page?.addEventListener('click', () => (risen = 0), { capture: true, once: true })
+  }
+}
+
 export const ErrorStrip = () => {
   const notice = useHub((state) => state.notice)
   if (!notice) return null
@@ -14,7 +39,7 @@ export const ErrorStrip = () => {
     run: () => openSettings(section ?? 'support'),
   }
   return (
-    <div className="strip" role="alert">
+    <div className="strip" role="alert" ref={keepPressedInPlace}>
       <Icon of={CircleAlert} />
       <div>
         <strong>{title}</strong>

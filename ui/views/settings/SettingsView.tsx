@@ -62,7 +62,7 @@ export const SettingsView = () => {
     if (section !== 'support' || request.section !== 'support') return
     const frame = requestAnimationFrame(() => {
       const panel = document.getElementById('hub-support-panel')
-      panel?.scrollIntoView({ block: 'start' })
+      panel?.scrollIntoView({ block: 'nearest' })
       panel?.querySelector('button')?.focus({ preventScroll: true })
     })
     return () => cancelAnimationFrame(frame)
