@@ -5,10 +5,10 @@ import { useHub } from '../state/hub-state'
 import { clearNotice, openSettings } from '../state/navigation'
 import { Icon } from '../widgets/Icon'
 
-/** How far the page has risen since the last press, because a strip went. */
-let risen = 0
+/** The layout shift since the last press, from the removal of a strip. */
+let layoutShift = 0
 
-/** The strip doesn't move what was pressed below it, so that a second click meets the same button. */
+/** Scroll anchoring: the strip doesn't move what was pressed below it, so that a second click meets the same button. */
 const keepPressedInPlace = (strip: HTMLDivElement) => {
   const page = strip.parentElement
   const { position, marginBottom } = getComputedStyle(strip)
@@ -20,13 +20,13 @@ const keepPressedInPlace = (strip: HTMLDivElement) => {
   const wouldLeaveView = !isSticky && strip.getBoundingClientRect().bottom > 0
   if (isBelow && !wouldCover && !wouldLeaveView) {
     strip.classList.add('scrolled')
-    scrollBy(0, height - risen)
+    scrollBy(0, height - layoutShift)
   }
   return () => {
     const top = scrollY
     scrollBy(0, -height)
-    risen = height - (top - scrollY)
-    page?.addEventListener('click', () => (risen = 0), { capture: true, once: true })
+    layoutShift = height - (top - scrollY)
+    page?.addEventListener('click', () => (layoutShift = 0), { capture: true, once: true })
   }
 }
 
