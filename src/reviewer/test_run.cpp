@@ -111,9 +111,11 @@ void resume_test(const std::string& id) {
   const auto state = find_reviewer_state(id).value_or(std::nullopt);
   // The lock only where there is work: it would refuse a command that the reviewer sends at once.
   if (!state || is_at(state, receipt_pending)) return;
+  // Asked before the recovery too: the simulator may close just after the recovery was refused because of it.
+  const bool was_running = !require_simulator_closed(state->target_simulator_id);
   if (is_at(state, watch) || recover_reviewer_test(id))
     return ignore(start_simulator_process_watcher(id), "the next command starts it");
-  if (require_simulator_closed(state->target_simulator_id)) return;
+  if (!was_running && require_simulator_closed(state->target_simulator_id)) return;
   const auto wait_and_resume = [id, simulator_id = state->target_simulator_id] {
     wait_for_simulator_to_close(simulator_id);
     if (const auto activity = OperationActivity::begin()) resume_test(id);
